@@ -1,10 +1,10 @@
 import { resolve } from 'node:path'
 import { defineConfig } from 'vite'
-import { contract } from './tools/build/contract.ts'
-import { hover } from './tools/build/hover.ts'
+import { compress } from './tools/build/compress.ts'
+import { limitHover } from './tools/build/hover.ts'
 import { icons } from './tools/build/icons.ts'
 import { offline } from './tools/build/offline.ts'
-import { packed } from './tools/build/packed.ts'
+import { removeSchemas } from './tools/build/remove-schemas.ts'
 import { words } from './tools/build/words.ts'
 
 /** On a busy machine the build's own times would be the first thing that a start prints. */
@@ -16,8 +16,8 @@ const BROWSERS = ['chrome131', 'edge131', 'firefox133', 'safari18.2', 'ios18.2']
 /** The page's build. The two programs' builds stand in tools/build/program.ts. */
 export default defineConfig({
   root: resolve(import.meta.dirname, 'page'),
-  plugins: [contract(), icons(), words(), offline(), packed()],
-  css: { postcss: { plugins: [hover()] } },
+  plugins: [removeSchemas(), icons(), words(), offline(), compress()],
+  css: { postcss: { plugins: [limitHover()] } },
   build: {
     rolldownOptions: {
       checks,

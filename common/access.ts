@@ -26,17 +26,17 @@ const Grant = v.object({
 export type Grant = v.InferOutput<typeof Grant>
 
 /** More APIs than anybody has. */
-const MOST = 500
+const MAX_APIS = 500
 
 /** Quotas by API id, and `image` for all pictures. An API without an entry is allowed without limit. */
 export const Grants = v.pipe(
   v.record(exactText(60), Grant),
-  v.check(grants => Object.keys(grants).length <= MOST),
+  v.check(grants => Object.keys(grants).length <= MAX_APIS),
 )
 export type Grants = v.InferOutput<typeof Grants>
 
-/** Merges newer quotas into existing ones. Beyond `MOST`, the oldest entries are dropped: their APIs are long gone. */
-export const withNewer = (grants: Grants = {}, newer: Grants): Grants => {
+/** Merges newer quotas into existing ones. Beyond `MAX_APIS`, the oldest entries are dropped: their APIs are long gone. */
+export const mergeGrants = (grants: Grants = {}, newer: Grants): Grants => {
   const others = Object.entries(grants).filter(([api]) => !Object.hasOwn(newer, api))
-  return Object.fromEntries([...others, ...Object.entries(newer)].slice(-MOST))
+  return Object.fromEntries([...others, ...Object.entries(newer)].slice(-MAX_APIS))
 }

@@ -53,7 +53,7 @@ export interface EngineSession {
   /** The events of permissions and questions that the person hasn't answered yet. */
   waiting: EngineEvent[]
   /** What the person allowed with "always". */
-  always: Kept[]
+  always: AlwaysPermission[]
   /** The unfinished parts of the answer, each with its whole text so far as one event. */
   saying: EngineEvent[]
 }
@@ -67,13 +67,13 @@ export interface EngineMessage {
 }
 
 /** A text for the page to translate, with the values of its `{places}`. */
-export interface Words {
+export interface TranslatableText {
   text: string
   values?: Record<string, string | number>
 }
 
 /** Something that the person allowed with "always", in words. */
-export interface Kept extends Words {
+export interface AlwaysPermission extends TranslatableText {
   /** Only for a tool server's tool: the `pattern` of its request. While that tool is gone or has changed, nothing is allowed. */
   pattern?: string
 }
@@ -81,26 +81,26 @@ export interface Kept extends Words {
 /** An error to show. `words` is the translatable text, absent if the message comes from another program. */
 export interface EngineError {
   message: string
-  words?: Words
+  words?: TranslatableText
 }
 
 /** The session and the turn that an event belongs to. A prompt is answered with the number of the turn that it began. */
-export interface OfTurn {
+export interface TurnRef {
   sessionID: string
   turno: number
 }
 
 /** A part of an answer. The two ids together are unique across all sessions. */
-interface TextPart extends OfTurn {
+interface TextPart extends TurnRef {
   assistantMessageID: string
   textID: string
 }
-interface ReasoningPart extends OfTurn {
+interface ReasoningPart extends TurnRef {
   assistantMessageID: string
   reasoningID: string
 }
 
-interface Told<Type extends string, Data> {
+interface EventOf<Type extends string, Data> {
   type: Type
   data: Data
   /** The event's number in its session, set by the shell. Deltas aren't counted: they have the number of the event after them. */
@@ -112,33 +112,33 @@ interface Told<Type extends string, Data> {
  * stopped. `session.idle` is the last event of a turn: only after it does the session take the next prompt.
  */
 export type EngineEvent =
-  | Told<'session.next.reasoning.started', OfTurn>
-  | Told<'session.next.reasoning.delta', ReasoningPart & { delta: string }>
-  | Told<'session.next.reasoning.ended', ReasoningPart & { text: string }>
-  | Told<'session.next.text.delta', TextPart & { delta: string }>
+  | EventOf<'session.next.reasoning.started', TurnRef>
+  | EventOf<'session.next.reasoning.delta', ReasoningPart & { delta: string }>
+  | EventOf<'session.next.reasoning.ended', ReasoningPart & { text: string }>
+  | EventOf<'session.next.text.delta', TextPart & { delta: string }>
   /** An empty text withdraws the part: what looked like the answer was the model's reasoning. */
-  | Told<'session.next.text.ended', TextPart & { text: string }>
-  | Told<'session.next.tool.called', OfTurn & ToolCall>
+  | EventOf<'session.next.text.ended', TextPart & { text: string }>
+  | EventOf<'session.next.tool.called', TurnRef & ToolCall>
   /** `code` is the exit code of a command, if it isn't 0. The tool itself has succeeded all the same. */
-  | Told<'session.next.tool.success', OfTurn & { callID: string; code?: number }>
-  | Told<'session.next.tool.failed', OfTurn & { callID: string; error: EngineError }>
-  | Told<'session.next.permission.asked', EnginePermissionRequest>
+  | EventOf<'session.next.tool.success', TurnRef & { callID: string; code?: number }>
+  | EventOf<'session.next.tool.failed', TurnRef & { callID: string; error: EngineError }>
+  | EventOf<'session.next.permission.asked', EnginePermissionRequest>
   /** The engine has refused the request by itself, since the person narrowed the agent's access meanwhile. */
-  | Told<'session.next.permission.withdrawn', OfTurn & { id: string }>
+  | EventOf<'session.next.permission.withdrawn', TurnRef & { id: string }>
   /** The engine has allowed the request by itself, since the person answered a similar one with "always" meanwhile. */
-  | Told<'session.next.permission.covered', OfTurn & { id: string }>
+  | EventOf<'session.next.permission.covered', TurnRef & { id: string }>
   /** The list of permissions given with "always" has changed. */
-  | Told<'session.next.permission.kept', OfTurn & { always: Kept[] }>
-  | Told<'question.v2.asked', EngineQuestion>
+  | EventOf<'session.next.permission.kept', TurnRef & { always: AlwaysPermission[] }>
+  | EventOf<'question.v2.asked', EngineQuestion>
   /** The model's API refused, and the engine tries again by itself. */
-  | Told<'session.next.retried', OfTurn & { error: EngineError }>
+  | EventOf<'session.next.retried', TurnRef & { error: EngineError }>
   /** An error to show. A turn that the person stopped has none. */
-  | Told<'session.error', OfTurn & { error: EngineError }>
+  | EventOf<'session.error', TurnRef & { error: EngineError }>
   /** The turn failed or was stopped. */
-  | Told<'session.next.step.failed', OfTurn & { error: EngineError }>
-  | Told<'session.idle', OfTurn>
+  | EventOf<'session.next.step.failed', TurnRef & { error: EngineError }>
+  | EventOf<'session.idle', TurnRef>
   /** The service refuses this machine's device token. Work continues if the page soon provides another one. */
-  | Told<'device-token.refused', { sessionID?: undefined }>
+  | EventOf<'device-token.refused', { sessionID?: undefined }>
 
 export interface ToolCall {
   /** Unique across all sessions, whatever id the model gave the call. */
@@ -151,22 +151,22 @@ export interface ToolCall {
 }
 
 /** Asks the person to allow a tool. The engine waits for the answer. */
-export interface EnginePermissionRequest extends OfTurn {
+export interface EnginePermissionRequest extends TurnRef {
   id: string
   /**
-   * What an "always" applies to. For a tool server's tool it comes from `patternOf`, so that no other tool can pass for it by
+   * What an "always" applies to. For a tool server's tool it comes from `approvalPattern`, so that no other tool can pass for it by
    * taking its name.
    */
   pattern: string
   title: string
   /** The title as a text to translate. */
-  words: Words
+  words: TranslatableText
   /** The tool's name. */
   action: string
   /** What the tool is applied to: a path, a command. */
   resources: string[]
   /** What "always" would allow until the session ends. Absent if "always" was said already, but doesn't cover this request. */
-  always?: Words
+  always?: TranslatableText
   /** All arguments of a tool server's tool, as JSON. */
   given?: string
   /** The change to a file, as lines of a diff. */
@@ -178,7 +178,7 @@ export interface EnginePermissionRequest extends OfTurn {
   source: 'native' | 'mcp'
 }
 
-export interface EngineQuestion extends OfTurn {
+export interface EngineQuestion extends TurnRef {
   id: string
   questions: {
     header: string
@@ -191,7 +191,7 @@ export interface EngineQuestion extends OfTurn {
 }
 
 /** The longest text in a step, in characters. The session's messages have all of it. */
-export const STEP_TEXT = 4000
+export const MAX_STEP_CHARS = 4000
 
 /** One step of a session, for the list of what the agent did and how long it took. */
 export type TrajectoryStep =
@@ -240,7 +240,7 @@ export interface EnginePlugins {
   config: { shellTimeout: number; maxIter: number; maxResults: number }
 }
 
-interface Asked<Body, Answer> {
+interface Endpoint<Body, Answer> {
   body: Body
   answer: Answer
 }
@@ -251,38 +251,38 @@ type Done = { ok: true }
  * project, each of its parts URL-encoded. The project's folder is in the query, as `location[directory]`.
  */
 export interface EngineRoutes {
-  'POST /api/session': Asked<
+  'POST /api/session': Endpoint<
     { model: { id: string }; location: { directory: string } },
     { id: string; info?: { id: string } }
   >
-  'POST /api/session/{id}/prompt': Asked<{ prompt: { text: string } }, Done & { turno: number }>
-  'POST /api/session/{id}/interrupt': Asked<unknown, Done>
+  'POST /api/session/{id}/prompt': Endpoint<{ prompt: { text: string } }, Done & { turno: number }>
+  'POST /api/session/{id}/interrupt': Endpoint<unknown, Done>
   /** Applies from the next call to a model on, even within a turn. */
-  'POST /api/session/{id}/model': Asked<{ model: { id: string } }, Done>
-  'GET /api/session/{id}/message': Asked<undefined, EngineMessage[]>
-  'POST /api/session/{id}/permission/{request}/reply': Asked<{ reply: 'once' | 'always' | 'reject' }, Done>
+  'POST /api/session/{id}/model': Endpoint<{ model: { id: string } }, Done>
+  'GET /api/session/{id}/message': Endpoint<undefined, EngineMessage[]>
+  'POST /api/session/{id}/permission/{request}/reply': Endpoint<{ reply: 'once' | 'always' | 'reject' }, Done>
   /** Takes back every "always" of the session. */
-  'POST /api/session/{id}/permission/forget': Asked<unknown, Done>
+  'POST /api/session/{id}/permission/forget': Endpoint<unknown, Done>
   /** `answers` has a list of answers for each question. */
-  'POST /api/session/{id}/question/{request}/reply': Asked<{ answers: string[][] }, Done>
-  'POST /api/session/{id}/question/{request}/reject': Asked<unknown, Done>
+  'POST /api/session/{id}/question/{request}/reply': Endpoint<{ answers: string[][] }, Done>
+  'POST /api/session/{id}/question/{request}/reject': Endpoint<unknown, Done>
   /** Applies to all sessions of the engine at once. */
-  'POST /api/access': Asked<{ mode: AccessMode }, Done & { acesso: AccessMode }>
+  'POST /api/access': Endpoint<{ mode: AccessMode }, Done & { acesso: AccessMode }>
 
   /** The shell answers the following itself, whichever engine runs. `?path=` is the folder to list. */
-  'GET /api/fs/list': Asked<undefined, ProjectEntry[]>
-  'GET /api/fs/read/{path}': Asked<undefined, ProjectFile>
+  'GET /api/fs/list': Endpoint<undefined, ProjectEntry[]>
+  'GET /api/fs/read/{path}': Endpoint<undefined, ProjectFile>
   /** `from` is the text that the person edited: if the file has changed since, it isn't overwritten. */
-  'PUT /api/fs/write/{path}': Asked<{ content: string; from?: string }, Done>
+  'PUT /api/fs/write/{path}': Endpoint<{ content: string; from?: string }, Done>
   /** The events of a session from number `?since=` on, as far as they are kept, and the unfinished parts of its answer. */
-  'GET /api/session/{id}/events': Asked<undefined, EngineEvent[]>
+  'GET /api/session/{id}/events': Endpoint<undefined, EngineEvent[]>
 
   /** Only our own engine answers the following. `?session=` names a session; without it, the latest one is meant. */
-  'GET /api/trajectory': Asked<undefined, { entradas: TrajectoryEntry[]; stats: TrajectoryStats | null }>
-  'POST /api/effort': Asked<{ effort: Effort }, Done & { effort: Effort }>
-  'POST /api/preset': Asked<{ preset: AgentPreset | null }, Done & { preset: AgentPreset | null }>
-  'POST /api/plugins': Asked<EnginePlugins, Done>
-  'GET /api/plugins': Asked<
+  'GET /api/trajectory': Endpoint<undefined, { entradas: TrajectoryEntry[]; stats: TrajectoryStats | null }>
+  'POST /api/effort': Endpoint<{ effort: Effort }, Done & { effort: Effort }>
+  'POST /api/preset': Endpoint<{ preset: AgentPreset | null }, Done & { preset: AgentPreset | null }>
+  'POST /api/plugins': Endpoint<EnginePlugins, Done>
+  'GET /api/plugins': Endpoint<
     undefined,
     EnginePlugins & { nativos: { id: string; nome: string; desc: string }[]; mcp: object[] }
   >
@@ -298,14 +298,14 @@ export interface ProjectEntry {
 }
 
 /** The error for a project whose folder is gone. */
-export const NO_FOLDER =
+export const FOLDER_GONE =
   'A pasta {pasta} não existe mais. Tire-a da lista de projetos, ou escolha-a de novo onde ela está agora.'
 
 /** The error for a file that is gone. */
-export const GONE = 'isto não existe mais nesta pasta.'
+export const FILE_GONE = 'isto não existe mais nesta pasta.'
 
 /** The error for saving a file that has changed since the person opened it. */
-export const CHANGED =
+export const FILE_CHANGED =
   'O arquivo mudou enquanto você escrevia. O que você digitou continua aqui, e ainda não foi salvo.'
 
 export interface ProjectFile {

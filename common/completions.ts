@@ -3,17 +3,17 @@ import { exactText } from './field'
 import { route } from './route'
 
 /** One message, with all fields that its vendor gave it: models want their own messages and calls back unchanged. */
-const Turn = v.looseObject({
+const CompletionMessage = v.looseObject({
   role: v.picklist(['system', 'user', 'assistant', 'tool']),
   content: v.nullish(v.union([v.string(), v.array(v.looseObject({ type: v.string() }))])),
 })
-export type Turn = v.InferOutput<typeof Turn>
+export type CompletionMessage = v.InferOutput<typeof CompletionMessage>
 
 const Tool = v.looseObject({ type: v.literal('function'), function: v.looseObject({ name: v.string() }) })
 export type Tool = v.InferOutput<typeof Tool>
 
 /** Which model of an API is asked, and at which temperature. */
-export const Wanted = {
+export const ModelFields = {
   model: v.optional(exactText(200), ''),
   temperature: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(2))),
 }
@@ -25,7 +25,7 @@ export const TOO_LONG =
 export const isTooLong = (complaint: string) => TOO_LONG.test(complaint)
 
 /** The tools that an API's error is about: most errors name them, some give only their position in the list. */
-export const toolsMeant = (complaint: string, tools: Tool[]) => {
+export const toolsInError = (complaint: string, tools: Tool[]) => {
   const named = tools.filter(({ function: { name } }) => complaint.split(/[^\w-]+/).includes(name))
   if (named.length) return named
   const counted = [...complaint.matchAll(/\b(?:tools|functions|function_?declarations)\W{1,4}(\d+)/gi)].at(-1)
@@ -36,15 +36,15 @@ export const toolsMeant = (complaint: string, tools: Tool[]) => {
  * Whether an API's error means that the model can't call tools at all, rather than that it refuses one call or one tool. Some
  * errors say so and then advise to try without the first tool, hence the cut at "try".
  */
-export const callsNone = (complaint: string, tools: Tool[] = []) =>
+export const isToolUseUnsupported = (complaint: string, tools: Tool[] = []) =>
   /\btool|function.?call/i.test(complaint) &&
   /(\bnot?\b.*|n't |\bun)support|not enabled|requires --/i.test(complaint) &&
   !/schema/i.test(complaint) &&
-  !toolsMeant(complaint.split(/\btry /i)[0], tools).length
+  !toolsInError(complaint.split(/\btry /i)[0], tools).length
 
 /** A model's next message, in the form common to most APIs. */
 export interface Completion {
-  choices?: { message?: Turn; finish_reason?: string | null }[]
+  choices?: { message?: CompletionMessage; finish_reason?: string | null }[]
   usage?: Record<string, unknown> | null
 }
 
@@ -55,10 +55,10 @@ export interface Completion {
 export const complete = route(
   '/v1/chat/completions',
   v.looseObject({
-    model: Wanted.model,
+    model: ModelFields.model,
     stream: v.nullish(v.boolean(), false),
     tools: v.optional(v.array(Tool)),
-    messages: v.pipe(v.array(Turn), v.minLength(1)),
+    messages: v.pipe(v.array(CompletionMessage), v.minLength(1)),
   }),
 ).answers<Completion>()
 
@@ -70,9 +70,9 @@ export const searchWeb = route('/v1/search', { query: v.pipe(v.string(), v.trim(
 
 /** Asks a model for its next message in a conversation with tools. The answer is streamed in the form common to most APIs. */
 export const completeWithTools = route('/v1/chat/agent-completions', {
-  ...Wanted,
+  ...ModelFields,
   provider: v.string(),
   max_tokens: v.optional(v.pipe(v.number(), v.integer(), v.minValue(1))),
   tools: v.optional(v.array(Tool)),
-  messages: v.pipe(v.array(Turn), v.minLength(1)),
+  messages: v.pipe(v.array(CompletionMessage), v.minLength(1)),
 }).answers<Completion>()

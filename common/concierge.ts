@@ -89,15 +89,17 @@ const Entry = v.object({ role: v.picklist(['user', 'assistant']), content: Model
 export type ConciergeEntry = v.InferOutput<typeof Entry>
 
 /** Keeps the `most` newest pictures of a conversation, and puts a short note in the place of the others. */
-export const withPictures = (entries: ConciergeEntry[], most: number): ConciergeEntry[] => {
+export const limitPictures = (entries: ConciergeEntry[], most: number): ConciergeEntry[] => {
   const partsOf = ({ content }: ConciergeEntry) => (typeof content === 'string' ? [] : content)
-  let left = entries.flatMap(partsOf).filter(({ type }) => type === 'image_url').length - most
-  const shown = (part: ReturnType<typeof partsOf>[number]) =>
-    part.type === 'image_url' && left-- > 0 ? { type: 'text' as const, text: '[Uma imagem que você não recebe]' } : part
-  return left <= 0
+  let excess = entries.flatMap(partsOf).filter(({ type }) => type === 'image_url').length - most
+  const replaceExcess = (part: ReturnType<typeof partsOf>[number]) =>
+    part.type === 'image_url' && excess-- > 0
+      ? { type: 'text' as const, text: '[Uma imagem que você não recebe]' }
+      : part
+  return excess <= 0
     ? entries
     : entries.map(entry =>
-        typeof entry.content === 'string' ? entry : { ...entry, content: entry.content.map(shown) },
+        typeof entry.content === 'string' ? entry : { ...entry, content: entry.content.map(replaceExcess) },
       )
 }
 
@@ -136,11 +138,11 @@ export type ConciergeLine =
   | { t: 'erro'; msg: string; error?: string; values?: Record<string, string | number> }
 
 /** How messages begin that the page itself sends to the model. They don't count as questions of the person. */
-export const REPORT = '[RELATÓRIO AUTOMÁTICO DA PLATAFORMA]'
-export const SYSTEM = '[SISTEMA]'
+export const REPORT_PREFIX = '[RELATÓRIO AUTOMÁTICO DA PLATAFORMA]'
+export const SYSTEM_PREFIX = '[SISTEMA]'
 
 /** Starts each pasted file, after the person's own words. The file's name follows. */
-export const PASTED = '[Arquivo colado: '
+export const PASTED_FILE_PREFIX = '[Arquivo colado: '
 
 /** A picture with a free licence. */
 export interface ConciergeImage {

@@ -95,7 +95,7 @@ export interface WorkspaceEntry {
   size: number
 }
 
-export const MOST_ENTRIES = 2000
+export const MAX_ENTRIES = 2000
 
 type Done<More = unknown> = ({ success: true; error?: undefined } & More) | { success: false; error: string }
 
@@ -107,7 +107,7 @@ export interface Workspace {
   selectFolder(): Promise<string | null>
   /**
    * Lists a folder with all its subfolders, upper levels first, without generated ones such as `node_modules`. A list that is cut
-   * has `MOST_ENTRIES` + 1 entries.
+   * has `MAX_ENTRIES` + 1 entries.
    */
   readTree(folder: string): Promise<WorkspaceEntry[]>
   createFolder(path: string, folder?: string): Promise<Done>

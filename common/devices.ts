@@ -2,7 +2,7 @@ import { trimmedText } from './field'
 import { route } from './route'
 
 /** The prefix of each device token, which tells it from other secrets. */
-export const DEVICE_TOKEN = 'vel_'
+export const DEVICE_TOKEN_PREFIX = 'vel_'
 
 /** A machine whose programs, such as coding agents, may use the account's models. */
 export interface Device {

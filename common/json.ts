@@ -1,5 +1,5 @@
 /** Parses JSON, and returns undefined if the text isn't valid. The type is a claim: check what comes from outside. */
-export const parsed = <Value = unknown>(text?: string | null): Value | undefined => {
+export const parseJson = <Value = unknown>(text?: string | null): Value | undefined => {
   try {
     return JSON.parse(text ?? '')
   } catch {
@@ -13,8 +13,8 @@ export const parsed = <Value = unknown>(text?: string | null): Value | undefined
  */
 export const jsonIn = (answer: string) => {
   const json = answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1)
-  const closed = json.replace(/,(?=[ \t\r\n]*[}\]])/g, '')
-  return [json, closed, closed.replace(/[\r\n\t]/g, ' ')]
-    .map(text => parsed<Record<string, unknown>>(text))
+  const withoutTrailingCommas = json.replace(/,(?=[ \t\r\n]*[}\]])/g, '')
+  return [json, withoutTrailingCommas, withoutTrailingCommas.replace(/[\r\n\t]/g, ' ')]
+    .map(text => parseJson<Record<string, unknown>>(text))
     .find(Boolean)
 }

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
-import { exactText, From } from './field'
-import { type Refused, route } from './route'
-import type { Saved } from './saved'
+import type { SaveResult } from './concurrent-edits'
+import { BaseHash, exactText } from './field'
+import { type ErrorBody, route } from './route'
 
 const ProjectId = exactText(60)
 const DocKey = exactText(100)
@@ -87,21 +87,21 @@ export const readAnalysis = route('/knowledge/doc', Document).answers<{ md: stri
 /** Empties a knowledge base. A project itself stays. */
 export const clearKnowledge = route('/knowledge/delete', Base).answers()
 /** Empties the knowledge bases of all the caller's threads. */
-export const clearThreads = route('/knowledge/delete-threads').answers()
+export const clearThreadKnowledge = route('/knowledge/delete-threads').answers()
 
 export const removeDocument = route('/knowledge/remove-doc', Document).answers()
 
 /** Replaces a document's analysis by a text that a person wrote. Answers use it from then on. */
 export const updateDocument = route('/knowledge/update-doc', {
   ...project,
-  ...From,
+  ...BaseHash,
   docKey: DocKey,
   md: v.pipe(
     v.string(),
     v.regex(/\S/, 'O conteúdo .md não pode ficar vazio.'),
     v.maxLength(200_000, 'O texto da análise é longo demais.'),
   ),
-}).answers<Saved<{ md: string }>>()
+}).answers<SaveResult<{ md: string }>>()
 
 /** Copies a thread's knowledge into a project. `nodes` is the project's number of concepts afterwards. */
 export const promoteKnowledge = route('/knowledge/promote', { projectId: ProjectId, threadId: v.number() }).answers<{
@@ -162,7 +162,7 @@ export interface UploadResult {
   charsAnalyzed: number
 }
 
-export type UploadLine = UploadProgress | UploadResult | Refused
+export type UploadLine = UploadProgress | UploadResult | ErrorBody
 
 /**
  * Reads, analyses and stores a document or a web page; with the scope "chat" nothing is stored. The response is a stream of

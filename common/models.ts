@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { exactText, trimmedText } from './field'
-import { type Refused, route } from './route'
+import { type ErrorBody, route } from './route'
 
 /** A model API as people see it: its record without the key. */
 export interface ModelProvider extends Required<Omit<v.InferOutput<typeof ApiRecord>, 'apiKey'>> {
@@ -13,7 +13,7 @@ export interface ModelProvider extends Required<Omit<v.InferOutput<typeof ApiRec
   modelsRefreshedAt?: number
   /** The error, and its values, of the last attempt to read the API's list of models. */
   modelsRefreshError?: string
-  modelsRefreshValues?: Refused['values']
+  modelsRefreshValues?: ErrorBody['values']
   modelUpdate?: ModelUpdate
 }
 
@@ -78,7 +78,7 @@ const ApiId = v.pipe(
 )
 
 /** The most models of one API, whether its owner lists them or the API itself. */
-export const MOST_MODELS = 3000
+export const MAX_MODELS = 3000
 export const ModelId = trimmedText(200)
 
 const Model = v.union([
@@ -120,12 +120,12 @@ export const ApiRecord = v.object({
   /** Unique across the platform, since requests name the API by it. */
   id: ApiId,
   label: v.optional(trimmedText(80), ''),
-  models: v.optional(v.pipe(v.array(Model), v.maxLength(MOST_MODELS, 'Esta API tem modelos demais.')), []),
+  models: v.optional(v.pipe(v.array(Model), v.maxLength(MAX_MODELS, 'Esta API tem modelos demais.')), []),
   defaultModel: v.optional(trimmedText(200), ''),
   active: v.optional(v.boolean(), true),
   /** For an API of the platform: whether everybody may use it, and not only SuperAdmins. */
   shared: v.optional(v.boolean(), false),
-  /** Which vendor's fields switch reasoning on and off: see `thinkingFor`. */
+  /** Which vendor's fields switch reasoning on and off: see `thinkingFields`. */
   thinking: v.optional(v.picklist(['none', 'deepseek', 'qwen'])),
   /** Whether the API can search the web itself. */
   nativeSearch: v.optional(v.boolean(), false),
@@ -137,18 +137,18 @@ export const ApiRecord = v.object({
 export const listApis = route('/me/llm-list').answers<{ providers: ModelProvider[] }>()
 
 /** The result of testing an API. `aviso` tells what the person still has to do by hand. */
-export type Probed = { ok: true; models?: string[]; aviso?: string } | ({ ok: false } & Refused)
+export type ProbeResult = { ok: true; models?: string[]; aviso?: string } | ({ ok: false } & ErrorBody)
 
-const Named = { id: v.pipe(v.string(), v.trim(), v.toLowerCase(), v.maxLength(60)) }
+const ApiRef = { id: v.pipe(v.string(), v.trim(), v.toLowerCase(), v.maxLength(60)) }
 
 /** The routes that change a person's own APIs ('me'), or those of the platform or an organisation ('admin'). */
-export const apisOf = (owner: 'me' | 'admin') => ({
+export const apiRoutes = (owner: 'me' | 'admin') => ({
   /** Tests an API. Without a key, the stored key of the API with this id is used. */
-  probe: route(`/${owner}/llm-probe`, { ...ApiAddress, id: v.optional(trimmedText(40), '') }).answers<Probed>(),
+  probe: route(`/${owner}/llm-probe`, { ...ApiAddress, id: v.optional(trimmedText(40), '') }).answers<ProbeResult>(),
   /** Adds an API, or replaces the owner's API with the same id. */
   save: route(`/${owner}/llm-save`, ApiRecord).answers(),
-  remove: route(`/${owner}/llm-delete`, Named).answers(),
+  remove: route(`/${owner}/llm-delete`, ApiRef).answers(),
   /** Marks the changes in the API's list of models as seen. */
-  acknowledge: route(`/${owner}/llm-ack`, Named).answers(),
+  acknowledge: route(`/${owner}/llm-ack`, ApiRef).answers(),
 })
-export const ownApis = apisOf('me')
+export const ownApiRoutes = apiRoutes('me')

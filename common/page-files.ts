@@ -3,7 +3,7 @@ import { getMimeType, mimes } from 'hono/utils/mime'
 /* Response headers for files, whether the service, the desktop's own window or the preview of projects serves them. */
 
 const TYPES = { ...mimes, wav: 'audio/wav' }
-export const typeOf = (path: string) => getMimeType(path, TYPES) ?? 'application/octet-stream'
+export const mimeTypeOf = (path: string) => getMimeType(path, TYPES) ?? 'application/octet-stream'
 
 /** The preview runs untrusted code, so its policy sandboxes it: without an origin, it can't reach the program. */
 const PREVIEW = '/preview.html'
@@ -14,7 +14,7 @@ const previewPolicy = [
 ].join('; ')
 
 /** Allows only the program's own scripts, but all connections, since people enter addresses of model servers. */
-const policyWith = ({ scripts = '', frames = '' }: Allowed) =>
+const policyWith = ({ scripts = '', frames = '' }: AllowedOrigins) =>
   [
     `default-src 'self'`,
     `script-src 'self' ${scripts}`,
@@ -30,14 +30,14 @@ const policyWith = ({ scripts = '', frames = '' }: Allowed) =>
   ].join('; ')
 
 /** Other origins from which a page may load scripts and frames. */
-interface Allowed {
+interface AllowedOrigins {
   scripts?: string
   frames?: string
 }
 
 /** The headers for a file by its path, which begins with a slash. */
-export const headersOf = (path: string, allowed: Allowed = {}): Record<string, string> => ({
-  'Content-Type': typeOf(path),
+export const headersOf = (path: string, allowed: AllowedOrigins = {}): Record<string, string> => ({
+  'Content-Type': mimeTypeOf(path),
   'X-Content-Type-Options': 'nosniff',
   'Referrer-Policy': 'strict-origin-when-cross-origin',
   // Our own pages use these fonts in the preview too, where they have no origin.

@@ -11,7 +11,7 @@ const Task = v.object({
 type PictureTask = v.InferOutput<typeof Task>
 
 /** What a person asked for, as it is stored with the picture's message. */
-export interface WantedPicture {
+export interface PictureRequest {
   prompt: string
   /** Width and height in pixels, as 1280*1280. */
   size: string

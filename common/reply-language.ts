@@ -10,10 +10,10 @@ const I18N_AI_DIRECTIVE = {
 export type Language = keyof typeof I18N_AI_DIRECTIVE
 export const LANGUAGES = Object.keys(I18N_AI_DIRECTIVE) as Language[]
 
-export const replyIn = (language: Language) => I18N_AI_DIRECTIVE[language]
+export const languageRule = (language: Language) => I18N_AI_DIRECTIVE[language]
 
 /** Ends a prompt for JSON: the values are translated, but the keys stay Portuguese, since a parser reads them. */
-export const valuesIn = (language: Language) =>
+export const jsonLanguageRule = (language: Language) =>
   language === 'pt'
     ? ''
-    : `\n\n${replyIn(language)} (isto vale para os VALORES do JSON; as chaves titulo/descricao/tags/prompt continuam exatamente como estão)`
+    : `\n\n${languageRule(language)} (isto vale para os VALORES do JSON; as chaves titulo/descricao/tags/prompt continuam exatamente como estão)`

@@ -1,26 +1,26 @@
 import { describe, expect, test } from 'vitest'
-import { newRecords } from './records'
-import { newReading, newWhole, type Reply } from './reply'
+import { newRecordParser } from './record-parser'
+import { newCompletionBuilder, newReplyBuilder, type Reply } from './reply'
 
 /** Reads a stream that arrives in pieces of `size` characters. */
 const read = (stream: string, size: number) => {
-  const records = newRecords()
-  const reading = newReading()
+  const records = newRecordParser()
+  const builder = newReplyBuilder()
   let isComplaint = false
   const take = (record: unknown) => {
-    isComplaint ||= !!reading.take(record)?.isComplaint
+    isComplaint ||= !!builder.take(record)?.isError
   }
   for (let at = 0; at < stream.length; at += size) records.add(stream.slice(at, at + size)).forEach(take)
   records.end().forEach(take)
-  reading.finish()
-  const { calls, ...reply } = reading.reply
+  builder.finish()
+  const { calls, ...reply } = builder.reply
   return { ...reply, isComplaint, calls: calls.map(({ id, function: called }) => [id, called.name, called.arguments]) }
 }
 
 type Expected = Partial<Omit<Reply, 'calls'>> & { calls?: string[][]; isComplaint?: boolean }
 
 const lines = (...records: unknown[]) => records.map(one => `data: ${JSON.stringify(one)}\n\n`).join('')
-const deltas = (...said: object[]) => lines(...said.map(delta => ({ choices: [{ index: 0, delta }] })))
+const deltas = (...messages: object[]) => lines(...messages.map(delta => ({ choices: [{ index: 0, delta }] })))
 const calls = (...pieces: object[]) => deltas(...pieces.map(piece => ({ tool_calls: [piece] })))
 const ends = (finish_reason: string) => lines({ choices: [{ index: 0, delta: {}, finish_reason }] })
 const DONE = 'data: [DONE]\n\n'
@@ -47,17 +47,17 @@ const cases: [vendor: string, stream: string, expected: Expected][] = [
       ends('tool_calls') +
       lines({ choices: [], usage: { total_tokens: 9 } }) +
       DONE,
-    { calls: both, usage: { total_tokens: 9 }, end: 'tool_calls' },
+    { calls: both, usage: { total_tokens: 9 }, finishReason: 'tool_calls' },
   ],
   [
     'OpenAI: a refusal in the place of the text',
     deltas({ role: 'assistant', content: null, refusal: 'Não ' }, { refusal: 'posso.' }) + ends('stop'),
-    { text: 'Não posso.', end: 'stop' },
+    { text: 'Não posso.', finishReason: 'stop' },
   ],
   [
     'Azure: a first record about the prompt, and a filter at the end',
     lines({ choices: [], prompt_filter_results: [{}] }) + deltas({ content: 'Meta' }) + ends('content_filter') + DONE,
-    { text: 'Meta', end: 'content_filter' },
+    { text: 'Meta', finishReason: 'content_filter' },
   ],
   [
     'DeepSeek: thoughts that it wants back, and records without choices',
@@ -179,7 +179,7 @@ const cases: [vendor: string, stream: string, expected: Expected][] = [
   [
     'a proxy: a byte order mark, other lines, no blanks, and a record on several lines',
     `\ufeffevent: ping\r\n\r\nid: 1\r\ndata:{"choices":[{"delta":\r\ndata:{"content":"Oi"}}]}\r\n\r\ndata:[DONE]\r\n\r\n`,
-    { text: 'Oi', end: 'stop' },
+    { text: 'Oi', finishReason: 'stop' },
   ],
   [
     'a whole answer in the place of a stream',
@@ -188,7 +188,7 @@ const cases: [vendor: string, stream: string, expected: Expected][] = [
       null,
       2,
     ),
-    { text: 'Oi', end: 'stop', usage: { total_tokens: 1 } },
+    { text: 'Oi', finishReason: 'stop', usage: { total_tokens: 1 } },
   ],
 ]
 
@@ -215,7 +215,7 @@ test('reads a stream although a whole answer was asked for', () => {
   const call = { index: 0, id: 'x', type: 'function', function: called, extra_content: { sign: 's' } }
   const stream = deltas({ reasoning_content: 'Leio.' }, { tool_calls: [call] }) + ends('tool_calls') + DONE
   const { index: _, ...signed } = call
-  const whole = newWhole()
+  const whole = newCompletionBuilder()
   expect(whole.add(stream)).toBe(true)
   expect(whole.end().completion).toEqual({
     choices: [

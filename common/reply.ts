@@ -1,8 +1,8 @@
-import { type CallPiece, newCalls, type ToolCall } from './calls'
-import type { Completion, Turn } from './completions'
+import { type CallPiece, newCallPieceReader, type ToolCall } from './calls'
+import type { Completion, CompletionMessage } from './completions'
 import { isRecord } from './record'
-import { DONE, newRecords } from './records'
-import { newWords } from './thoughts'
+import { DONE, newRecordParser } from './record-parser'
+import { newThoughtSplitter } from './thoughts'
 
 /* The only place that knows how APIs differ in their answers. */
 
@@ -24,83 +24,85 @@ export interface Piece {
   thoughts: string
   calls: CallPiece[]
   /** The model's message in this record, as the API sent it. */
-  said: Fields
+  message: Fields
   usage?: Usage
   /** Set where the answer ends: the API's own `finish_reason`. */
-  end?: string
+  finishReason?: string
   /** Whether the record is from the model, even if it says nothing. */
-  isSpoken: boolean
+  isFromModel: boolean
   /** Whether the record is an error. */
-  isComplaint: boolean
+  isError: boolean
 }
 
 /** The text in a message's `content`, a string or a list of parts; with 'thinking', the reasoning among the parts. */
-export const wordsIn = (content: unknown, kind: 'text' | 'thinking' = 'text'): string => {
+export const contentText = (content: unknown, kind: 'text' | 'thinking' = 'text'): string => {
   if (typeof content === 'string') return kind === 'text' ? content : ''
   if (!Array.isArray(content)) return ''
-  return content.map(part => wordsIn(isRecord(part) ? part[kind] : null)).join('')
+  return content.map(part => contentText(isRecord(part) ? part[kind] : null)).join('')
 }
 
-const BACK = ['reasoning_content', 'reasoning', 'reasoning_details', 'thinking', 'extra_content']
+const SENT_BACK_FIELDS = ['reasoning_content', 'reasoning', 'reasoning_details', 'thinking', 'extra_content']
 
-const complains = ({ error, object, base_resp }: Fields) =>
+const hasError = ({ error, object, base_resp }: Fields) =>
   !!error || object === 'error' || (isRecord(base_resp) && !!base_resp.status_code)
 
 const choiceIn = ({ choices }: Fields): Fields => (Array.isArray(choices) && isRecord(choices[0]) ? choices[0] : {})
 
 /** Returns a function that reads the records of one answer, streamed or whole. */
-export const newReader = () => {
-  const callOf = newCalls()
-  return (said: unknown): Piece | null => {
+export const newPieceReader = () => {
+  const readCall = newCallPieceReader()
+  return (received: unknown): Piece | null => {
     // Some APIs put an error into a list.
-    const record = Array.isArray(said) ? said[0] : said
+    const record = Array.isArray(received) ? received[0] : received
     if (!isRecord(record)) return null
     const choice = choiceIn(record)
-    const { delta, message, finish_reason: end } = choice
-    const told = isRecord(delta) ? delta : isRecord(message) ? message : {}
-    const { content, refusal, reasoning, reasoning_content, thinking, tool_calls, function_call } = told
+    const { delta, message, finish_reason: reason } = choice
+    const modelMessage = isRecord(delta) ? delta : isRecord(message) ? message : {}
+    const { content, refusal, reasoning, reasoning_content, thinking, tool_calls, function_call } = modelMessage
     const thoughts =
-      wordsIn(reasoning_content) || wordsIn(reasoning) || wordsIn(isRecord(thinking) ? thinking.content : thinking)
+      contentText(reasoning_content) ||
+      contentText(reasoning) ||
+      contentText(isRecord(thinking) ? thinking.content : thinking)
     const rawCalls = Array.isArray(tool_calls) ? tool_calls : function_call ? [{ function: function_call }] : []
     return {
-      text: wordsIn(content) || wordsIn(refusal),
-      thoughts: thoughts + wordsIn(content, 'thinking'),
-      calls: rawCalls.map(callOf).filter(call => !!call),
-      said: told,
+      text: contentText(content) || contentText(refusal),
+      thoughts: thoughts + contentText(content, 'thinking'),
+      calls: rawCalls.map(readCall).filter(call => !!call),
+      message: modelMessage,
       usage: isRecord(record.usage) ? record.usage : undefined,
-      end: typeof end === 'string' && end ? end : isRecord(message) ? 'stop' : undefined,
-      isSpoken: Object.keys(choice).length > 0,
-      isComplaint: complains(record) || complains(choice) || end === 'error',
+      finishReason: typeof reason === 'string' && reason ? reason : isRecord(message) ? 'stop' : undefined,
+      isFromModel: Object.keys(choice).length > 0,
+      isError: hasError(record) || hasError(choice) || reason === 'error',
     }
   }
 }
 
 /** The fields whose text is streamed in pieces. All others, such as signatures, come whole. */
-const GROWING = ['text', 'summary', 'content']
+const STREAMED_FIELDS = ['text', 'summary', 'content']
 
 /**
  * Appends a streamed piece to what came before. Objects and lists are changed in place, so that the cost stays linear however
  * many pieces an API sends.
  */
-const joined = (before: unknown, more: unknown): unknown => {
+const append = (before: unknown, more: unknown): unknown => {
   if (typeof before === 'string' && typeof more === 'string') return before + more
   if (Array.isArray(before) && Array.isArray(more)) {
     for (const part of more) {
       const last = before.at(-1)
       const isMore = isRecord(part) && isRecord(last) && part.type === last.type && part.index === last.index
-      if (isMore && GROWING.some(name => name in part)) joined(last, part)
+      if (isMore && STREAMED_FIELDS.some(name => name in part)) append(last, part)
       else before.push(part)
     }
     return before
   }
   if (!isRecord(before) || !isRecord(more)) return more
-  for (const name in more) before[name] = GROWING.includes(name) ? joined(before[name], more[name]) : more[name]
+  for (const name in more) before[name] = STREAMED_FIELDS.includes(name) ? append(before[name], more[name]) : more[name]
   return before
 }
 
 /** Merges later pieces into the fields that a vendor wants back. */
-export const addTo = (fields: Fields, more: Fields) => {
-  for (const name in more) fields[name] = Object.hasOwn(fields, name) ? joined(fields[name], more[name]) : more[name]
+export const mergeFields = (fields: Fields, more: Fields) => {
+  for (const name in more) fields[name] = Object.hasOwn(fields, name) ? append(fields[name], more[name]) : more[name]
 }
 
 /** An answer, as far as it has arrived. */
@@ -112,59 +114,59 @@ export interface Reply {
   back: Fields
   usage: Usage | null
   /** The API's own `finish_reason`; null until the answer has ended. */
-  end: string | null
+  finishReason: string | null
 }
 
 /** Assembles an answer from its records as they arrive. */
-export const newReading = () => {
-  const read = newReader()
-  const words = newWords()
-  const beside = { thoughts: '' }
-  const reply: Reply = { text: '', thoughts: '', calls: [], back: {}, usage: null, end: null }
+export const newReplyBuilder = () => {
+  const read = newPieceReader()
+  const splitter = newThoughtSplitter()
+  const separate = { thoughts: '' }
+  const reply: Reply = { text: '', thoughts: '', calls: [], back: {}, usage: null, finishReason: null }
   const update = () => {
-    reply.text = words.text()
-    reply.thoughts = beside.thoughts + words.thoughts()
+    reply.text = splitter.text()
+    reply.thoughts = separate.thoughts + splitter.thoughts()
   }
   return {
     reply,
     /** Adds a record to the answer, unless it is an error, and returns what it contains. */
     take(record: unknown): Piece | null {
-      if (record === DONE) reply.end ??= 'stop'
+      if (record === DONE) reply.finishReason ??= 'stop'
       const piece = read(record)
-      if (!piece || piece.isComplaint) return piece
-      beside.thoughts += piece.thoughts
-      if (piece.text) words.add(piece.text, !!beside.thoughts)
+      if (!piece || piece.isError) return piece
+      separate.thoughts += piece.thoughts
+      if (piece.text) splitter.add(piece.text, !!separate.thoughts)
       if (piece.text || piece.thoughts) update()
       for (const { index, id, type, function: called, ...more } of piece.calls) {
         if (id && type) reply.calls.push({ ...more, id, type, function: called as ToolCall['function'] })
         else {
-          addTo(reply.calls[index], more)
-          addTo(reply.calls[index].function, called)
+          mergeFields(reply.calls[index], more)
+          mergeFields(reply.calls[index].function, called)
         }
       }
-      for (const name of BACK)
-        if (piece.said[name] != null) reply.back[name] = joined(reply.back[name], piece.said[name])
+      for (const name of SENT_BACK_FIELDS)
+        if (piece.message[name] != null) reply.back[name] = append(reply.back[name], piece.message[name])
       reply.usage = piece.usage ?? reply.usage
-      reply.end ??= piece.end ?? null
+      reply.finishReason ??= piece.finishReason ?? null
       return piece
     },
     /** Call it at the end of the response. */
     finish() {
-      words.end()
+      splitter.end()
       update()
     },
   }
 }
 
 /** The answer as a message of the next request. */
-const messageOf = ({ text, back, calls }: Reply): Turn => ({
+const messageOf = ({ text, back, calls }: Reply): CompletionMessage => ({
   role: 'assistant',
   content: text,
   ...back,
   ...(calls.length && { tool_calls: calls }),
 })
 
-interface Whole {
+interface CompletionResult {
   completion?: Completion
   complaint?: unknown
 }
@@ -173,16 +175,16 @@ interface Whole {
  * Assembles a response, streamed or not, into the form that whole ones have. It has no `choices` if the model said nothing. An
  * error is returned as it is.
  */
-export const newWhole = (read?: (json: string) => unknown) => {
-  const records = newRecords(read)
-  const reading = newReading()
-  const { reply } = reading
+export const newCompletionBuilder = (read?: (json: string) => unknown) => {
+  const records = newRecordParser(read)
+  const replyBuilder = newReplyBuilder()
+  const { reply } = replyBuilder
   let first: unknown
   let complaint: unknown
   let isOver = false
   const take = (record: unknown) => {
     if (isOver) return
-    if (reading.take(record)?.isComplaint) complaint = record
+    if (replyBuilder.take(record)?.isError) complaint = record
     isOver = !!complaint || record === DONE
     first ??= record
   }
@@ -192,29 +194,29 @@ export const newWhole = (read?: (json: string) => unknown) => {
       records.add(piece).forEach(take)
       return isOver
     },
-    end(): Whole {
+    end(): CompletionResult {
       records.end().forEach(take)
       if (complaint) return { complaint }
-      reading.finish()
-      const whole = isRecord(first) ? choiceIn(first).message : undefined
+      replyBuilder.finish()
+      const wholeMessage = isRecord(first) ? choiceIn(first).message : undefined
       const usage = reply.usage ?? undefined
-      if (!whole && !reply.end && !reply.text && !reply.calls.length) return { completion: { usage } }
+      if (!wholeMessage && !reply.finishReason && !reply.text && !reply.calls.length) return { completion: { usage } }
       const message = messageOf(reply)
-      if (isRecord(whole)) {
-        const { tool_calls: _, function_call: __, ...said } = whole
-        Object.assign(message, said, said.content == null && reply.text && { content: reply.text })
+      if (isRecord(wholeMessage)) {
+        const { tool_calls: _, function_call: __, ...fields } = wholeMessage
+        Object.assign(message, fields, fields.content == null && reply.text && { content: reply.text })
       }
-      return { completion: { choices: [{ message, finish_reason: reply.end }], usage } }
+      return { completion: { choices: [{ message, finish_reason: reply.finishReason }], usage } }
     },
   }
 }
 
 /** How many characters are read at once. */
-const SOME = 16 * 1024
+const CHUNK_CHARS = 16 * 1024
 
 /** Reads a complete response. Yields after each piece, so that the caller can let other work in between. */
-export function* readWhole(text: string, read?: (json: string) => unknown): Generator<void, Whole> {
-  const whole = newWhole(read)
-  for (let at = 0; at < text.length && !whole.add(text.slice(at, at + SOME)); at += SOME) yield
-  return whole.end()
+export function* readResponseText(text: string, read?: (json: string) => unknown): Generator<void, CompletionResult> {
+  const replyBuilder = newCompletionBuilder(read)
+  for (let at = 0; at < text.length && !replyBuilder.add(text.slice(at, at + CHUNK_CHARS)); at += CHUNK_CHARS) yield
+  return replyBuilder.end()
 }

@@ -18,10 +18,10 @@ export const sha256 = (content: string | Uint8Array): string => {
   new Uint8Array(blocks.buffer).set(bytes)
   blocks.setUint8(length, 0x80)
   blocks.setBigUint64(blocks.byteLength - 8, BigInt(length * 8))
-  const sum = START.slice()
+  const state = START.slice()
   const words = new Int32Array(64)
   for (let block = 0; block < blocks.byteLength; block += 64) {
-    let [a, b, c, d, e, f, g, h] = sum
+    let [a, b, c, d, e, f, g, h] = state
     for (let at = 0; at < 64; at++) {
       if (at < 16) words[at] = blocks.getInt32(block + at * 4)
       else {
@@ -32,11 +32,11 @@ export const sha256 = (content: string | Uint8Array): string => {
           words[at - 7] +
           (rotate(late, 17) ^ rotate(late, 19) ^ (late >>> 10))
       }
-      const one = h + (rotate(e, 6) ^ rotate(e, 11) ^ rotate(e, 25)) + ((e & f) ^ (~e & g)) + ROUNDS[at] + words[at]
-      const other = (rotate(a, 2) ^ rotate(a, 13) ^ rotate(a, 22)) + ((a & b) ^ (a & c) ^ (b & c))
-      ;[h, g, f, e, d, c, b, a] = [g, f, e, (d + one) | 0, c, b, a, (one + other) | 0]
+      const temp1 = h + (rotate(e, 6) ^ rotate(e, 11) ^ rotate(e, 25)) + ((e & f) ^ (~e & g)) + ROUNDS[at] + words[at]
+      const temp2 = (rotate(a, 2) ^ rotate(a, 13) ^ rotate(a, 22)) + ((a & b) ^ (a & c) ^ (b & c))
+      ;[h, g, f, e, d, c, b, a] = [g, f, e, (d + temp1) | 0, c, b, a, (temp1 + temp2) | 0]
     }
-    for (const [at, word] of [a, b, c, d, e, f, g, h].entries()) sum[at] += word
+    for (const [at, word] of [a, b, c, d, e, f, g, h].entries()) state[at] += word
   }
-  return Array.from(sum, word => (word >>> 0).toString(16).padStart(8, '0')).join('')
+  return Array.from(state, word => (word >>> 0).toString(16).padStart(8, '0')).join('')
 }

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { route, type Taken } from './route'
+import { route, type ValidBody } from './route'
 
 /** The project tools in which tasks can be created, each with the credentials that it needs. */
 export const TASK_CREDENTIALS = {
@@ -93,7 +93,7 @@ export const createTask = route('/task/create', {
   memberIds: v.pipe(v.array(Id), v.maxLength(20)),
   due: v.optional(v.pipe(v.string(), v.isoDate())),
 }).answers<{ title: string; url: string }>()
-export type NewTask = Omit<Taken<typeof createTask.body>, 'provider'>
+export type NewTask = Omit<ValidBody<typeof createTask.body>, 'provider'>
 
 /** The credentials for a tool, which needs only some of them: see `TASK_CREDENTIALS`. */
 export const TaskAccount = { provider, apiKey: Credential, token: Credential, domain: Credential, email: Credential }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { inSight, shownAddress, undisguised } from './text'
+import { revealAll, revealHidden, shownAddress } from './text'
 
 test.each([
   ['cat ação.txt | grep "família 👨‍👩‍👧"\r\n\tls', 'cat ação.txt | grep "família 👨‍👩‍👧"\r\n\tls'],
@@ -10,7 +10,7 @@ test.each([
   ['Oi\u{e0073}\u{e0069}', 'Oi\\u{e0073}\\u{e0069}'],
   ['O\ufe01i\u200d\u200c\u3164', 'O\\ufe01i\\u200d\\u200c\\u3164'],
 ])('shows hidden and reordering characters in %j', (text, shown) => {
-  expect(undisguised(text)).toBe(shown)
+  expect(revealHidden(text)).toBe(shown)
 })
 
 test.each([
@@ -19,7 +19,7 @@ test.each([
   [`ls${'\u00a0'.repeat(9000)}rm -r .`, 'ls ⋯ rm -r .'],
   [`ls${'\u2800'.repeat(9000)}rm -r .`, 'ls ⋯ rm -r .'],
 ])('shortens the gaps in %j', (text, shown) => {
-  expect(inSight(text)).toBe(shown)
+  expect(revealAll(text)).toBe(shown)
 })
 
 test('an address with lookalike letters shows its real host', () => {

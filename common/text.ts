@@ -1,5 +1,5 @@
 /** Replaces each `{name}` in a text by its value. */
-export const filled = (text: string, values?: Record<string, unknown>): string =>
+export const fillPlaces = (text: string, values?: Record<string, unknown>): string =>
   values
     ? text.replace(/\{([^{}]+)\}/g, (place, name) => (Object.hasOwn(values, name) ? String(values[name]) : place))
     : text
@@ -7,15 +7,15 @@ export const filled = (text: string, values?: Record<string, unknown>): string =
 /** The first `length` characters of a text, without half an emoji at the end, which some programs refuse. */
 export const beginning = (text: string, length: number) => text.slice(0, length).replace(/\p{Surrogate}$/u, '')
 
-const writtenOut = (sign: string) => {
-  const code = sign.codePointAt(0)!.toString(16).padStart(4, '0')
+const escapeOf = (char: string) => {
+  const code = char.codePointAt(0)!.toString(16).padStart(4, '0')
   return code.length > 4 ? `\\u{${code}}` : `\\u${code}`
 }
 
 /** Invisible characters that are harmless in their place: parts of emojis, and joiners between letters of some scripts. */
-const FITTING = /(?<=\p{Emoji})\ufe0f|(?<=[^\0-\x7f\u200c\u200d])[\u200c\u200d]/u
-const DISGUISE = new RegExp(
-  `[\\0-\\x08\\x0b\\x0c\\x0e-\\x1f\\x7f-\\x9f\\u2028\\u2029]|\\r(?!\\n)|(?!${FITTING.source})\\p{Default_Ignorable_Code_Point}`,
+const HARMLESS = /(?<=\p{Emoji})\ufe0f|(?<=[^\0-\x7f\u200c\u200d])[\u200c\u200d]/u
+const HIDDEN = new RegExp(
+  `[\\0-\\x08\\x0b\\x0c\\x0e-\\x1f\\x7f-\\x9f\\u2028\\u2029]|\\r(?!\\n)|(?!${HARMLESS.source})\\p{Default_Ignorable_Code_Point}`,
   'gu',
 )
 
@@ -23,18 +23,18 @@ const DISGUISE = new RegExp(
  * Makes invisible characters, and those that reverse the order of a text, visible as escapes. Otherwise they could hide from a
  * person what they approve, or pass whole sentences to a model unseen.
  */
-export const undisguised = (text: string) => text.replace(DISGUISE, writtenOut)
+export const revealHidden = (text: string) => text.replace(HIDDEN, escapeOf)
 
-/** As `undisguised`, and also shortens large gaps, below or beside which the rest of a text would be overlooked. */
-export const inSight = (text: string) =>
-  undisguised(text)
+/** As `revealHidden`, and also shortens large gaps, below or beside which the rest of a text would be overlooked. */
+export const revealAll = (text: string) =>
+  revealHidden(text)
     // An empty Braille pattern, which looks like a space.
     .replaceAll('\u2800', ' ')
     .replace(/\n(?:[^\S\n]*\n){3,}/g, '\n⋮\n')
     .replace(/[^\S\n]{40,}/g, ' ⋯ ')
 
-/** As `undisguised`, for a text that has to stay on one line. */
-export const undisguisedLine = (text: string) => undisguised(text).replace(/[\t\r\n]/g, writtenOut)
+/** As `revealHidden`, for a text that has to stay on one line. */
+export const revealHiddenInLine = (text: string) => revealHidden(text).replace(/[\t\r\n]/g, escapeOf)
 
 /** A URL as the browser will request it: a host with letters that only look like those of a known name is shown in Punycode. */
 export const shownAddress = (address: string) => {

@@ -1,4 +1,4 @@
-import { newNotice } from '../common/notice'
+import { newEvent } from '../common/event'
 
 /** Who is signed in on the page. What an account has started on this computer ends when it signs out. */
 export interface Account {
@@ -10,7 +10,7 @@ export interface Account {
 
 /** Creates the account, with the function by which the page reports each sign-in and sign-out. */
 export const newAccount = () => {
-  const changes = newNotice<[string | null]>()
+  const changes = newEvent<[string | null]>()
   const account: Account = { id: null, onChange: changes.on }
   const set = (id: string | null) => {
     if (id === account.id) return

@@ -2,16 +2,16 @@ import { randomUUID } from 'node:crypto'
 import { constants, readFileSync } from 'node:fs'
 import { access, chmod, mkdir, open, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { GONE } from '../common/coding'
+import { FILE_GONE } from '../common/coding'
 
 /** Folders of generated or downloaded files, which are never listed or searched: they hold by far the most files. */
-export const IGNORED = ['.git', 'node_modules', 'dist', 'win-unpacked', '.vercel']
+export const IGNORED_FOLDERS = ['.git', 'node_modules', 'dist', 'win-unpacked', '.vercel']
 
 /** How files are opened: otherwise, a pipe that nobody writes to would block one of Node's four threads for files. */
-const READING = constants.O_RDONLY | constants.O_NONBLOCK
+const READ_FLAGS = constants.O_RDONLY | constants.O_NONBLOCK
 
-const PROBLEMS: Record<string, string> = {
-  ENOENT: GONE,
+const ERROR_MESSAGES: Record<string, string> = {
+  ENOENT: FILE_GONE,
   EACCES: 'você não tem permissão para isto.',
   EPERM: 'você não tem permissão para isto.',
   EROFS: 'este disco só permite leitura.',
@@ -22,9 +22,9 @@ const PROBLEMS: Record<string, string> = {
 }
 
 /** The message that people read about a file error. */
-export const problemOf = (error: unknown) => {
+export const fileErrorMessage = (error: unknown) => {
   const { code, message } = error as NodeJS.ErrnoException
-  return PROBLEMS[code ?? ''] ?? message
+  return ERROR_MESSAGES[code ?? ''] ?? message
 }
 
 /** Reads a JSON file; undefined if it is missing, invalid or null. */
@@ -38,7 +38,7 @@ export const readJson = <Value>(path: string): Value | undefined => {
 
 /** Reads only the beginning of a file, so that a log of gigabytes costs no more than a short one. */
 export const readStart = async (path: string, length: number) => {
-  const file = await open(path, READING)
+  const file = await open(path, READ_FLAGS)
   try {
     const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(length) })
     return buffer.subarray(0, bytesRead)

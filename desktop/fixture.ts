@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll } from 'vitest'
-import { openFolders } from './folders'
+import { openPickedFolders } from './folders'
 
 /** For tests: a project folder with these files, which was picked. Its parent folder `home` wasn't. */
 export const newProject = (files: Record<string, string> = {}) => {
@@ -15,7 +15,7 @@ export const newProject = (files: Record<string, string> = {}) => {
   }
   mkdirSync(project)
   for (const [path, text] of Object.entries(files)) put(path, text)
-  const folders = openFolders(join(home, 'folders.json'))
+  const folders = openPickedFolders(join(home, 'folders.json'))
   folders.add(project)
   return { home, project, put, folders }
 }

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
-import { openFolders } from './folders'
+import { openPickedFolders } from './folders'
 
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'velmora-')))
 afterAll(() => rmSync(home, { recursive: true }))
@@ -30,20 +30,20 @@ test.each([
   [`site/${'a'.repeat(300)}`, null],
 ])('after the folder "site" was picked, "%s" resolves to %s', (path, real) => {
   const file = join(home, 'folders.json')
-  openFolders(file).add(join(home, 'atalho'))
-  expect(openFolders(file).find(join(home, path))).toBe(real && join(home, real))
+  openPickedFolders(file).add(join(home, 'atalho'))
+  expect(openPickedFolders(file).resolve(join(home, path))).toBe(real && join(home, real))
 })
 
 test('a relative path is never found, even if all folders are picked', () => {
-  const folders = openFolders(join(home, 'folders.json'))
+  const folders = openPickedFolders(join(home, 'folders.json'))
   folders.add('/')
-  expect(folders.find('site')).toBeNull()
+  expect(folders.resolve('site')).toBeNull()
 })
 
 test.each(['null', '[null]'])('folders can be picked again if the stored list is %s', noted => {
   const file = join(home, 'noted.json')
   writeFileSync(file, noted)
-  const folders = openFolders(file)
+  const folders = openPickedFolders(file)
   folders.add(home)
-  expect(folders.find(home)).toBe(home)
+  expect(folders.resolve(home)).toBe(home)
 })

@@ -3,15 +3,15 @@ import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:pat
 import { readJson } from './files'
 
 /** The folders that the person picked on this device, in a dialog that the page can't control. No other files are served. */
-export interface Folders {
+export interface PickedFolders {
   /** Remembers a folder that was just picked. */
   add(folder: string): void
   /** Resolves all links of a path. Null if it leads out of the picked folders. The file itself needn't exist yet. */
-  find(path: string): string | null
+  resolve(path: string): string | null
 }
 
 /** Whether a path is a link. One that can't be examined may be one, too. */
-const isDoubtful = (path: string) => {
+const mayBeLink = (path: string) => {
   try {
     return lstatSync(path).isSymbolicLink()
   } catch (error) {
@@ -25,9 +25,9 @@ export const realPath = (path: string): string | null => {
     return realpathSync.native(path)
   } catch {
     const parent = dirname(path)
-    if (parent === path || isDoubtful(path)) return null
-    const above = realPath(parent)
-    return above && join(above, basename(path))
+    if (parent === path || mayBeLink(path)) return null
+    const realParent = realPath(parent)
+    return realParent && join(realParent, basename(path))
   }
 }
 
@@ -37,7 +37,7 @@ export const isWithin = (folder: string, path: string) => {
   return !isAbsolute(relativePath) && !/^\.\.([/\\]|$)/.test(relativePath)
 }
 
-export const openFolders = (file: string): Folders => {
+export const openPickedFolders = (file: string): PickedFolders => {
   // If the file can't be read, people have to pick their folders again.
   const picked = [readJson(file)].flat().filter(folder => typeof folder === 'string')
   return {
@@ -50,7 +50,7 @@ export const openFolders = (file: string): Folders => {
       writeFileSync(`${file}.new`, JSON.stringify(picked), { mode: 0o600, flush: true })
       renameSync(`${file}.new`, file)
     },
-    find(path) {
+    resolve(path) {
       const real = typeof path === 'string' && isAbsolute(path) ? realPath(resolve(path)) : null
       return real && picked.some(folder => isWithin(folder, real)) ? real : null
     },

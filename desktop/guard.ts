@@ -1,5 +1,5 @@
 import { createInterface } from 'node:readline'
-import { endMarked, endTree, type Program } from './process'
+import { endMarkedProcesses, endProcessTree, type Program } from './process'
 
 /**
  * A watchdog process. The desktop program writes its running programs to stdin. When it is killed, stdin closes, and this process
@@ -13,8 +13,8 @@ createInterface({ input: process.stdin })
   .on('close', async () => {
     await Promise.all(
       programs.map(async ({ pid, mark }) => {
-        if (pid) await endTree(pid)
-        if (mark) await endMarked(mark)
+        if (pid) await endProcessTree(pid)
+        if (mark) await endMarkedProcesses(mark)
       }),
     )
     process.exit()

@@ -1,4 +1,4 @@
-import { filled } from '../common/text'
+import { fillPlaces } from '../common/text'
 
 type Row = Record<string, string>
 
@@ -10,5 +10,5 @@ const rows = new Map(
 )
 
 /** Translates Portuguese texts for the program's own windows. The page itself translates the texts that it gets. */
-export const translated = (language: string) => (pt: string, values?: Record<string, unknown>) =>
-  filled(rows.get(pt)?.[language.slice(0, 2)] ?? pt, values)
+export const translatorFor = (language: string) => (pt: string, values?: Record<string, unknown>) =>
+  fillPlaces(rows.get(pt)?.[language.slice(0, 2)] ?? pt, values)

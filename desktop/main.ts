@@ -5,19 +5,19 @@ import type { VelmoraCode, VelmoraDesktop } from '../common/desktop'
 import { version } from '../package.json'
 import { newAccount } from './account'
 import { newCommands } from './code/commands'
+import { newDeviceToken } from './code/device-token'
 import { newEngines } from './code/engines'
 import { newGit } from './code/git'
 import { newPreview } from './code/preview'
-import { newDeviceToken } from './code/token'
-import { openDoor } from './door'
 import { newHarness } from './engine/harness'
 import { lerLogErros, newOpencode } from './engine/opencode'
-import { openFolders } from './folders'
-import { homeOf, partHomes } from './home'
+import { openPickedFolders } from './folders'
+import { acquireInstanceLock } from './instance-lock'
 import { newToolServers } from './mcp'
-import { guardPrograms, stopPrograms } from './process'
+import { startWatchdog, stopPrograms } from './process'
 import { checkRelease } from './releases'
-import { findService, namedService } from './service'
+import { configuredService, findService } from './service'
+import { serviceDataFolder, splitSharedData } from './service-data'
 import { startWindow } from './window'
 import { newWorkspace } from './workspace'
 
@@ -32,20 +32,20 @@ const data = join(
       : env.XDG_CONFIG_HOME || join(homedir(), '.config'),
   'velmora',
 )
-const built = join(import.meta.dirname, '..')
+const buildFolder = join(import.meta.dirname, '..')
 
 const start = async () => {
-  const named = namedService()
-  const service = named ?? 'this machine’s service'
-  const door = await openDoor(data, service)
-  if ('running' in door) {
-    if (!door.running || door.running === service) return console.log('Velmora runs already, and has come forward.')
-    throw new Error(`Its window is open with ${door.running}. Close that one first, then start it with ${service}.`)
+  const configured = configuredService()
+  const serviceName = configured ?? 'this machine’s service'
+  const lock = await acquireInstanceLock(data, serviceName)
+  if ('running' in lock) {
+    if (!lock.running || lock.running === serviceName) return console.log('Velmora runs already, and has come forward.')
+    throw new Error(`Its window is open with ${lock.running}. Close that one first, then start it with ${serviceName}.`)
   }
-  guardPrograms(join(import.meta.dirname, 'guard.js'))
-  await partHomes(data, named, env.VELMORA_DATA || 'data')
-  const home = homeOf(data, named)
-  const window = startWindow(door, join(home, 'browser'))
+  startWatchdog(join(import.meta.dirname, 'guard.js'))
+  await splitSharedData(data, configured, env.VELMORA_DATA || 'data')
+  const home = serviceDataFolder(data, configured)
+  const window = startWindow(lock, join(home, 'browser'))
   const ending = new AbortController()
   const stop = async () => {
     ending.abort()
@@ -55,19 +55,19 @@ const start = async () => {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, stop)
   void window.ended.then(stop)
 
-  const { address, settings, cameBack } = await findService(named, {
+  const { address, settings, cameBack } = await findService(configured, {
     home,
-    program: join(built, 'service/main.js'),
+    program: join(buildFolder, 'service/main.js'),
     ending: ending.signal,
   })
   const { account, set: setAccount } = newAccount()
   const deviceToken = newDeviceToken(join(home, 'device-token.bin'), window.keychain, account)
 
-  const folders = openFolders(join(home, 'folders.json'))
+  const folders = openPickedFolders(join(home, 'folders.json'))
   const host: EngineHost = {
     backendUrl: address,
     deviceToken: deviceToken.get,
-    isPicked: folder => !!folders.find(folder),
+    isPicked: folder => !!folders.resolve(folder),
   }
 
   const pickFolder = async () => {
@@ -99,9 +99,9 @@ const start = async () => {
     ...newGit(folders),
   }
   const workspace = newWorkspace({ ask: window.ask, pickFolder }, folders)
-  // The page finds these on its `window`. Functions that are added to one of them are there, too.
+  // The page finds these objects on its `window`, with all of their functions.
   const bridges = { velmoraDesktop, velmoraCode, velmoraMcp, workspace }
-  await window.open({ folder: join(built, 'page'), settings: { ...settings, service: address } }, bridges)
+  await window.open({ folder: join(buildFolder, 'page'), settings: { ...settings, service: address } }, bridges)
 }
 
 start().catch(async (error: Error) => {

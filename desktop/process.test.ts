@@ -4,19 +4,19 @@ import { existsSync } from 'node:fs'
 import { delimiter, join, relative } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { newProject } from './fixture'
-import { placeOf } from './place'
 import { startProgram } from './process'
+import { findOnWindowsPath } from './windows-path'
 
 /** Whether a process runs. `Z` marks a zombie, which has ended, but is still listed. */
-const lives = (pid: number) => /^[^Z]/.test(`${spawnSync('ps', ['-o', 'stat=', '-p', `${pid}`]).stdout}`)
+const isAlive = (pid: number) => /^[^Z]/.test(`${spawnSync('ps', ['-o', 'stat=', '-p', `${pid}`]).stdout}`)
 
-/** Runs a script, and resolves to its end and its output. `then` is called with each piece of that. */
-const run = async (script: string, then?: (program: ReturnType<typeof startProgram>) => void) => {
+/** Runs a script, and resolves to its end and its output. `onPiece` is called at each piece of output. */
+const run = async (script: string, onPiece?: (program: ReturnType<typeof startProgram>) => void) => {
   let written = ''
   const program = startProgram(process.execPath, ['-e', script], {
     onOutput(text) {
       written += text
-      then?.(program)
+      onPiece?.(program)
     },
   })
   return { ...(await program.ended), written }
@@ -61,11 +61,11 @@ test('the children of a program end with it, whether it is stopped or exits', as
   for (const more of ['', ', detached: true']) {
     const stopped = await run(parent('', more), program => void program.stop())
     expect(stopped.signal).toBe('SIGTERM')
-    expect(lives(Number(stopped.written))).toBe(false)
+    expect(isAlive(Number(stopped.written))).toBe(false)
   }
-  const left = await run(parent('process.exit(0)'))
-  expect(left).toMatchObject({ code: 0, hadLeft: true })
-  expect(lives(Number(left.written))).toBe(false)
+  const exited = await run(parent('process.exit(0)'))
+  expect(exited).toMatchObject({ code: 0, hadLeft: true })
+  expect(isAlive(Number(exited.written))).toBe(false)
 })
 
 test('a program that ignores SIGTERM is killed', async () => {
@@ -89,7 +89,8 @@ test('on Windows a program is found on the search path, never in the working dir
   const { home, project, put } = newProject({ 'outro.exe': '' })
   for (const name of ['git.exe', 'npx', 'npx.cmd']) put(`../programas/${name}`, '')
   const programs = join(home, 'programas')
-  const find = (command: string) => placeOf(command, { PATH: [relative('', project), programs].join(delimiter) })
+  const find = (command: string) =>
+    findOnWindowsPath(command, { PATH: [relative('', project), programs].join(delimiter) })
   expect(['git', 'git.exe', 'npx'].map(find)).toEqual(
     ['git.exe', 'git.exe', 'npx.cmd'].map(name => join(programs, name)),
   )

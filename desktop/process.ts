@@ -4,12 +4,12 @@ import { readdir, readFile } from 'node:fs/promises'
 import type { Writable } from 'node:stream'
 import { text } from 'node:stream/consumers'
 import spawn from 'cross-spawn'
-import { pause } from '../common/pause'
+import { delay } from '../common/delay'
 import { withoutSettings } from '../service/settings'
-import { placeOf } from './place'
+import { findOnWindowsPath } from './windows-path'
 
 /** How a program ended: with an exit code, by a signal, or with an error because it never started. */
-export interface End {
+export interface ProgramEnd {
   code: number | null
   signal: string | null
   error?: Error
@@ -19,14 +19,14 @@ export interface End {
 
 export interface Program {
   pid: number | undefined
-  /** Marks the environment of the program and its descendants, so that they can be found. Only with `leavesNothing`. */
+  /** Marks the environment of the program and its descendants, so that they can be found. Only with `endsDetached`. */
   mark?: string
   /** Null without `takesInput`: a program that waits for input would never end. */
   input: Writable | null
   /** Resolves once the program and everything that it started have ended, and all output was passed on. */
-  ended: Promise<End>
+  ended: Promise<ProgramEnd>
   /** Ends the program and its children: with SIGTERM, and after a while with SIGKILL. */
-  stop(): Promise<End>
+  stop(): Promise<ProgramEnd>
 }
 
 interface Options extends Pick<SpawnOptions, 'cwd' | 'windowsVerbatimArguments'> {
@@ -36,14 +36,14 @@ interface Options extends Pick<SpawnOptions, 'cwd' | 'windowsVerbatimArguments'>
   /** Stops the program when aborted. With an aborted signal, `startProgram` throws. */
   until?: AbortSignal
   /** Also ends processes that have left the program's group. An agent may start some without anybody knowing. */
-  leavesNothing?: boolean
+  endsDetached?: boolean
   /** Called with each piece of output, which never ends within a character. */
   onOutput?: (text: string) => void
   onError?: (text: string) => void
 }
 
 /** How long a program may take to end by itself, in ms. */
-const PATIENCE = 4000
+const EXIT_TIMEOUT_MS = 4000
 
 /** Sends a signal to a process, or to the group with a negative id. Returns false if there is none; 0 only checks that. */
 const signal = (id: number, name: NodeJS.Signals | 0) => {
@@ -55,20 +55,20 @@ const signal = (id: number, name: NodeJS.Signals | 0) => {
 }
 
 /** Ends all processes that `find` returns: with SIGTERM, then with SIGKILL. Resolves to whether there were any. */
-const endFound = async (find: () => number[] | Promise<number[]>) => {
+const endProcesses = async (find: () => number[] | Promise<number[]>) => {
   let hadAny = false
   for (const name of ['SIGTERM', 'SIGKILL'] as const) {
-    const asked = new Set<number>()
-    for (let patience = PATIENCE; patience > 0; patience -= 20) {
+    const signalled = new Set<number>()
+    for (let remainingMs = EXIT_TIMEOUT_MS; remainingMs > 0; remainingMs -= 20) {
       const found = await find()
       if (!found.length) return hadAny
       hadAny = true
-      for (const id of found.filter(id => !asked.has(id))) {
+      for (const id of found.filter(id => !signalled.has(id))) {
         signal(id, name)
         signal(id, 'SIGCONT')
-        asked.add(id)
+        signalled.add(id)
       }
-      await pause(20)
+      await delay(20)
     }
   }
   return hadAny
@@ -85,9 +85,9 @@ const groupsOf = async (leader: number) => {
   // Without `ps`, only the program's own group is found.
   const rows = (await text(ps.stdout!).catch(() => '')).split('\n').map(row => row.trim().split(/\s+/).map(Number))
   const family = new Set([leader])
-  for (const one of family) {
+  for (const member of family) {
     for (const [child, parent, group] of rows) {
-      if (parent !== one) continue
+      if (parent !== member) continue
       family.add(child)
       groups.add(group)
     }
@@ -95,40 +95,40 @@ const groupsOf = async (leader: number) => {
   return [...groups]
 }
 
-export const endTree = async (leader: number) => {
+export const endProcessTree = async (leader: number) => {
   if (process.platform === 'win32') {
     const killer = spawn('taskkill', ['/pid', `${leader}`, '/t', '/f'], { stdio: 'ignore', windowsHide: true })
     await new Promise(done => killer.once('error', done).once('exit', done))
     return
   }
   const groups = await groupsOf(leader)
-  await endFound(() => groups.map(group => -group).filter(id => signal(id, 0)))
+  await endProcesses(() => groups.map(group => -group).filter(id => signal(id, 0)))
 }
 
 /** The environment variable with a program's mark. All descendants inherit it, even outside of the program's group. */
-export const MARK = 'RUN_BY_VELMORA'
+export const MARK_VARIABLE = 'RUN_BY_VELMORA'
 
 /** Finds the processes whose mark begins with `mark`. Only Linux shows the environment of other processes. */
-const marked = async (mark: string) => {
+const findMarked = async (mark: string) => {
   const ids = (await readdir('/proc').catch(() => [])).filter(name => /^\d+$/.test(name))
   const variables = await Promise.all(ids.map(id => readFile(`/proc/${id}/environ`, 'latin1').catch(() => '')))
-  return ids.filter((_, at) => `\0${variables[at]}`.includes(`\0${MARK}=${mark}`)).map(Number)
+  return ids.filter((_, at) => `\0${variables[at]}`.includes(`\0${MARK_VARIABLE}=${mark}`)).map(Number)
 }
 
 /** Ends the processes whose mark begins with `mark`. Resolves to whether there were any. */
-export const endMarked = (mark: string) => endFound(() => marked(mark))
+export const endMarkedProcesses = (mark: string) => endProcesses(() => findMarked(mark))
 
 const running = new Set<Program>()
 
-let tellGuard = () => {}
+let updateWatchdog = () => {}
 
 /** Starts a watchdog that ends all programs if this process is killed. `guard` is the path of the built guard.ts. */
-export const guardPrograms = (guard: string) => {
+export const startWatchdog = (guard: string) => {
   // Ctrl+C ends every process in the group of this one, so the watchdog needs its own.
   const stdio: StdioOptions = ['pipe', 'ignore', 'ignore']
   const { stdin } = spawn(process.execPath, [guard], { stdio, detached: true, windowsHide: true }).on('error', () => {})
   stdin?.on('error', () => {})
-  tellGuard = () => stdin?.write(`${JSON.stringify([...running].map(({ pid, mark }) => ({ pid, mark })))}\n`)
+  updateWatchdog = () => stdin?.write(`${JSON.stringify([...running].map(({ pid, mark }) => ({ pid, mark })))}\n`)
 }
 
 /**
@@ -136,13 +136,13 @@ export const guardPrograms = (guard: string) => {
  * even on Windows, where `command` may also be a script such as npx.
  */
 export const startProgram = (command: string, args: string[], options: Options = {}): Program => {
-  const { env, takesInput, until, leavesNothing, onOutput, onError, ...rest } = options
+  const { env, takesInput, until, endsDetached, onOutput, onError, ...spawnOptions } = options
   until?.throwIfAborted()
-  const mark = leavesNothing ? randomUUID() : undefined
-  const place = process.platform === 'win32' ? placeOf(command, process.env) : command
-  const child = spawn(place, args, {
-    ...rest,
-    env: { ...withoutSettings(process.env), ...env, ...(mark && { [MARK]: mark }) },
+  const mark = endsDetached ? randomUUID() : undefined
+  const executable = process.platform === 'win32' ? findOnWindowsPath(command, process.env) : command
+  const child = spawn(executable, args, {
+    ...spawnOptions,
+    env: { ...withoutSettings(process.env), ...env, ...(mark && { [MARK_VARIABLE]: mark }) },
     stdio: [takesInput ? 'pipe' : 'ignore', onOutput ? 'pipe' : 'ignore', onError ? 'pipe' : 'ignore'],
     detached: process.platform !== 'win32',
     windowsHide: true,
@@ -153,13 +153,13 @@ export const startProgram = (command: string, args: string[], options: Options =
   // Writing fails if the program ends before it has read everything.
   child.stdin?.on('error', () => {})
   const allOutput = new Promise(done => child.once('close', done))
-  const exited = new Promise<End>(done => {
+  const exited = new Promise<ProgramEnd>(done => {
     child.once('error', error => done({ code: null, signal: null, error }))
     child.once('exit', (code, signal) => done({ code, signal }))
   })
   let ending: Promise<void> | undefined
   const endAll = () => {
-    if (pid) ending ??= endTree(pid)
+    if (pid) ending ??= endProcessTree(pid)
     return ending
   }
   const program: Program = {
@@ -170,18 +170,18 @@ export const startProgram = (command: string, args: string[], options: Options =
       // Remaining children have to end before `ended` resolves. On Windows they can't be found any more.
       if (!ending && pid && process.platform !== 'win32' && signal(-pid, 0)) {
         // Some children may be about to end by themselves.
-        await pause(100)
+        await delay(100)
         end.hadLeft = !ending && signal(-pid, 0)
         await endAll()
       }
       await ending
-      if (mark && (await endMarked(mark))) end.hadLeft = true
+      if (mark && (await endMarkedProcesses(mark))) end.hadLeft = true
       // A process that has left the group may keep the output open.
-      await Promise.race([allOutput, pause(500)])
+      await Promise.race([allOutput, delay(500)])
       running.delete(program)
       // Otherwise a long-lived signal would keep the program's output in memory.
       until?.removeEventListener('abort', program.stop)
-      tellGuard()
+      updateWatchdog()
       return end
     }),
     stop() {
@@ -192,7 +192,7 @@ export const startProgram = (command: string, args: string[], options: Options =
   }
   until?.addEventListener('abort', program.stop)
   running.add(program)
-  tellGuard()
+  updateWatchdog()
   return program
 }
 

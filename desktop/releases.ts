@@ -7,9 +7,9 @@ export const checkRelease = async (manifest: string | undefined, installed: stri
   try {
     const address = new URL(manifest)
     address.searchParams.set('t', `${Date.now()}`)
-    const answer = await fetch(address, { cache: 'no-store', signal: AbortSignal.timeout(30_000) })
-    const { version, url } = await answer.json()
-    return answer.ok && isNewer(`${version}`, installed)
+    const response = await fetch(address, { cache: 'no-store', signal: AbortSignal.timeout(30_000) })
+    const { version, url } = await response.json()
+    return response.ok && isNewer(`${version}`, installed)
       ? { tem: true, versao: `${version}`, url: `${url ?? ''}` }
       : { tem: false }
   } catch {

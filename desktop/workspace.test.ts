@@ -12,8 +12,8 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { MOST_ENTRIES } from '../common/desktop'
-import { writeWhole } from './engine/project'
+import { MAX_ENTRIES } from '../common/desktop'
+import { writeProjectFile } from './engine/project'
 import { newProject } from './fixture'
 import type { Question } from './window'
 import { newWorkspace } from './workspace'
@@ -38,8 +38,8 @@ test('a folder is listed level by level, without ignored folders such as node_mo
   expect((await readTree(project)).at(-1)).toMatchObject({ name: 'd.txt', size: 5 })
   await expect(readTree(home)).rejects.toThrow('não foi escolhida')
 
-  for (let at = 0; at < MOST_ENTRIES; at++) writeFileSync(join(project, `b/c/${at}`), '')
-  expect(await readTree(project)).toHaveLength(MOST_ENTRIES + 1)
+  for (let at = 0; at < MAX_ENTRIES; at++) writeFileSync(join(project, `b/c/${at}`), '')
+  expect(await readTree(project)).toHaveLength(MAX_ENTRIES + 1)
 })
 
 test('files are read as text in any encoding, and only those of a picked folder', async () => {
@@ -66,11 +66,11 @@ test('a file is replaced as a whole, and outside of the picked folders only if t
   const { compareFile, writeFile, createFolder } = newWorkspace({ ask, pickFolder }, folders)
   const mode = statSync(join(project, 'a.sh')).mode | 0o111
   writeFileSync(join(project, 'b.sh'), '', { mode })
-  const over = async (path: string) => {
+  const overwrite = async (path: string) => {
     const seen = await compareFile(path, 'novo')
     return writeFile(path, 'novo', undefined, seen.success ? seen.from : undefined)
   }
-  expect(await over(join(project, 'b.sh'))).toMatchObject({ success: true })
+  expect(await overwrite(join(project, 'b.sh'))).toMatchObject({ success: true })
   // File systems allow names of 255 bytes.
   const long = join(project, 'nova/pasta', `${'c'.repeat(240)}.txt`)
   expect(await writeFile(long, 'olá')).toMatchObject({ success: true })
@@ -78,8 +78,8 @@ test('a file is replaced as a whole, and outside of the picked folders only if t
   expect(statSync(join(project, 'b.sh')).mode).toBe(mode)
   expect(readFileSync(long, 'utf8')).toBe('olá')
   chmodSync(join(project, 'a.sh'), 0o444)
-  const protects = { success: false, error: 'este arquivo está protegido contra gravação.' }
-  expect(await over(join(project, 'a.sh'))).toEqual(protects)
+  const refusal = { success: false, error: 'este arquivo está protegido contra gravação.' }
+  expect(await overwrite(join(project, 'a.sh'))).toEqual(refusal)
   expect(readFileSync(join(project, 'a.sh'), 'utf8')).toBe('velho')
   expect(await writeFile(join(project, 'nova'), '')).toEqual({ success: false, error: 'isto é uma pasta.' })
   expect(readdirSync(project).sort()).toEqual(['a.sh', 'b.sh', 'nova'])
@@ -193,6 +193,6 @@ test('writing to a renamed folder fails instead of creating it again, for thread
   const { writeFile } = newWorkspace({ ask: async () => true, pickFolder }, folders)
   renameSync(project, `${project} novo`)
   expect(await writeFile(join(project, 'a.txt'), 'um', project)).toMatchObject({ success: false })
-  await expect(async () => writeWhole(project, 'a.txt', 'um')).rejects.toThrow('ENOENT')
+  await expect(async () => writeProjectFile(project, 'a.txt', 'um')).rejects.toThrow('ENOENT')
   expect(existsSync(project)).toBe(false)
 })

@@ -1,16 +1,16 @@
 import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
-import { newThread, replyEnds, send, toGrid } from './conversation'
-import { ana, enter, fillSignUp, newDevice, startVelmora, temporaryFolder } from './kit'
+import { goToGrid, newThread, send, waitForReply } from './conversation'
+import { ana, fillSignUp, newDevice, signInNewAccount, startVelmora, temporaryFolder } from './kit'
 
 /** Finds serious accessibility problems on the current screen. */
 const barriers = async (page: Page) => {
   if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source)
   // Colours can only be judged once transitions have ended. Animations that follow scrolling never end, and are left out.
   await page.evaluate(() => {
-    const passing = document.getAnimations().filter(({ timeline }) => timeline === document.timeline)
-    return Promise.allSettled(passing.map(({ finished }) => finished))
+    const transitions = document.getAnimations().filter(({ timeline }) => timeline === document.timeline)
+    return Promise.allSettled(transitions.map(({ finished }) => finished))
   })
   const { violations } = await page.evaluate(() =>
     (window as unknown as { axe: typeof axe }).axe.run({ resultTypes: ['violations'] }),
@@ -36,9 +36,9 @@ test.each(DEVICES)('no screen on %s has accessibility problems, in light or dark
   const page = await (await newDevice(device)).newPage()
   const isPhone = !!device?.isMobile
   const found: Record<string, string[]> = {}
-  const look = async (name: string) => {
-    const all = await barriers(page)
-    if (all.length) found[name] = all
+  const check = async (name: string) => {
+    const problems = await barriers(page)
+    if (problems.length) found[name] = problems
   }
   const side = async (name: string) => {
     if (isPhone) await press(page, 'Abrir menu')
@@ -47,33 +47,33 @@ test.each(DEVICES)('no screen on %s has accessibility problems, in light or dark
 
   await page.goto(velmora.url)
   await page.getByLabel('E-mail').waitFor()
-  await look('sign-in')
+  await check('sign-in')
   await fillSignUp(page, ana, velmora.invite)
   await press(page, 'Designer')
-  await look('first question')
+  await check('first question')
   await press(page, 'Continuar')
   await press(page, /^Gerar/)
   await press(page, 'Concluir')
   await page.getByText('Quer um tour guiado rápido').click()
   await press(page, 'Próximo')
-  await look('tour')
+  await check('tour')
   await press(page, 'Pular tour')
 
   await newThread(page, 'Uma conversa')
   await send(page, 'Olá')
-  await replyEnds(page)
-  await look('thread')
+  await waitForReply(page)
+  await check('thread')
   await send(page, '/estruturar Mudar de casa')
   await press(page, 'Trilha')
   await page.locator('.mermaid svg').waitFor()
-  await look('trail')
+  await check('trail')
   await page.keyboard.press('Escape')
-  await look('plan')
+  await check('plan')
   await page.getByTitle(/^Configurações da IA/).click()
-  await look('models')
+  await check('models')
   await page.keyboard.press('Escape')
-  await toGrid(page)
-  await look('grid')
+  await goToGrid(page)
+  await check('grid')
   // Phones zoom in when a field with text below 16 px gets the focus.
   for (const field of isPhone ? await page.getByRole('article').getByRole('textbox').all() : []) {
     await field.focus()
@@ -81,28 +81,28 @@ test.each(DEVICES)('no screen on %s has accessibility problems, in light or dark
   }
   for (const filter of ['Favoritos', 'Tags', 'Arquivados', 'Threads']) {
     await side(filter)
-    await look(filter)
+    await check(filter)
   }
   await side('Configurações')
   for (const tab of await page.getByRole('tab').all()) {
     await tab.click()
-    await look(`settings, ${await tab.innerText()}`)
+    await check(`settings, ${await tab.innerText()}`)
   }
   await page.getByRole('tab', { name: 'MCP' }).click()
   await press(page, 'Abrir painel MCP')
   await page.getByText('Recomendados pelo Velmora').waitFor()
-  await look('tool servers')
+  await check('tool servers')
   await page.keyboard.press('Escape')
   await press(page, 'Ana Prado')
   await press(page, 'Meu perfil')
-  await look('profile')
+  await check('profile')
   await page.keyboard.press('Escape')
 
   if (isPhone) await press(page, 'Abrir menu')
   await press(page, 'Alternar claro/escuro')
-  await look('dark grid')
+  await check('dark grid')
   await page.getByRole('button', { name: 'Abrir: Uma conversa' }).click()
-  await look('dark thread')
+  await check('dark thread')
   expect(found).toEqual({})
 })
 
@@ -110,22 +110,22 @@ test.each(DEVICES)('the admin console on %s has no accessibility problems', asyn
   const { url, invite } = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice(device)).newPage()
   const found: Record<string, string[]> = {}
-  const look = async (name: string) => {
-    const all = await barriers(page)
-    if (all.length) found[name] = all
+  const check = async (name: string) => {
+    const problems = await barriers(page)
+    if (problems.length) found[name] = problems
   }
   const openMenu = () => device?.isMobile && press(page, 'Abrir menu')
-  await enter(page, url, ana, invite)
+  await signInNewAccount(page, url, ana, invite)
   for (const tab of ['Admin', 'Convites', 'Organização']) {
     await openMenu()
     await menu(page, tab)
-    await look(tab)
+    await check(tab)
   }
   await openMenu()
   await menu(page, 'Plataforma')
   await menu(page, 'Usuários')
-  await look('people')
+  await check('people')
   await press(page, /^Ana Prado.*@/)
-  await look('one person')
+  await check('one person')
   expect(found).toEqual({})
 })

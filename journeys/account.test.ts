@@ -2,19 +2,19 @@ import { cpSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { conversation, newThread, send, stores } from './conversation'
+import { conversation, isStored, newThread, send } from './conversation'
 import {
   ana,
   bruno,
-  drawn,
-  enter,
   fillSignUp,
   logOut,
   makeAccount,
   newDevice,
   newGate,
+  nextFrame,
   register,
   signIn,
+  signInNewAccount,
   signUp,
   skipQuestions,
   startVelmora,
@@ -84,7 +84,7 @@ test('people stay signed in when the service gets a new signing key', async () =
   const VELMORA_DATA = temporaryFolder()
   const first = await startVelmora({ VELMORA_DATA })
   const page = await (await newDevice()).newPage()
-  await enter(page, first.url, ana, first.invite)
+  await signInNewAccount(page, first.url, ana, first.invite)
   await newThread(page, 'Chave nova')
   await first.stop()
   rmSync(join(VELMORA_DATA, 'secrets/identity-key.pem'), { force: true })
@@ -102,9 +102,9 @@ test('after a backup is restored, people who joined later sign up again and keep
   cpSync(VELMORA_DATA, backup, { recursive: true })
   const second = await startVelmora({ VELMORA_DATA, PORT })
   const page = await (await newDevice()).newPage()
-  await enter(page, second.url, bruno, first.invite)
+  await signInNewAccount(page, second.url, bruno, first.invite)
   await newThread(page, 'Minha viagem')
-  await expect.poll(() => stores(page, 'Minha viagem')).toBe(true)
+  await expect.poll(() => isStored(page, 'Minha viagem')).toBe(true)
   await second.stop()
   await startVelmora({ VELMORA_DATA: backup, PORT })
   await page.reload()
@@ -116,40 +116,40 @@ test('a failed sign-in or sign-up shows the reason in the form and keeps the fie
   const VELMORA_DATA = temporaryFolder()
   const velmora = await startVelmora({ VELMORA_DATA })
   const page = await (await newDevice()).newPage()
-  const says = (text: string) => page.getByRole('alert').getByText(text, { exact: true }).waitFor()
+  const showsError = (text: string) => page.getByRole('alert').getByText(text, { exact: true }).waitFor()
 
   await page.goto(velmora.url)
   await page.getByRole('button', { name: 'Entrar' }).click()
-  await says('Preencha todos os campos.')
+  await showsError('Preencha todos os campos.')
   await page.getByLabel('E-mail').fill('ana')
   await page.getByLabel('Senha', { exact: true }).fill('errada errada')
   await page.getByRole('button', { name: 'Entrar' }).click()
-  await says('E-mail inválido.')
+  await showsError('E-mail inválido.')
   await page.getByLabel('E-mail').fill(ana.email)
   await page.getByRole('button', { name: 'Entrar' }).click()
-  await says('E-mail ou senha incorretos.')
+  await showsError('E-mail ou senha incorretos.')
   // For example when the identity service's disk is full.
   const broken = { status: 500, body: 'The identity service failed' }
   await page.route(/:signInWithPassword/, route => route.fulfill(broken), { times: 1 })
   await page.getByRole('button', { name: 'Entrar' }).click()
-  await says('O serviço falhou. Tente de novo em instantes.')
+  await showsError('O serviço falhou. Tente de novo em instantes.')
 
   await fillSignUp(page, { ...ana, password: 'curta' }, velmora.invite)
-  await says('Senha deve ter mínimo 8 caracteres.')
+  await showsError('Senha deve ter mínimo 8 caracteres.')
   await page.getByLabel('Senha', { exact: true }).fill(ana.password)
   await page.getByRole('button', { name: 'Criar conta' }).click()
-  await says('As senhas não coincidem.')
+  await showsError('As senhas não coincidem.')
   await page.getByLabel('Confirmar senha').fill(ana.password)
   await page.getByLabel('Código de convite').fill('CODIGO-DE-NINGUEM')
   await page.getByRole('button', { name: 'Criar conta' }).click()
-  await says('Código de convite inválido. Peça um convite ao administrador.')
+  await showsError('Código de convite inválido. Peça um convite ao administrador.')
   await page.getByLabel('Código de convite').fill(` ${velmora.invite.toLowerCase()} `)
   await page.getByRole('button', { name: 'Criar conta' }).click()
   await skipQuestions(page)
 
   await logOut(page)
   await fillSignUp(page, ana, velmora.invite)
-  await says('Este e-mail já está cadastrado.')
+  await showsError('Este e-mail já está cadastrado.')
 })
 
 test('without hosted services an account lives on the device and opens with a six-digit code', async () => {
@@ -217,7 +217,7 @@ test('two windows of one account show each other’s threads, and a sign-out end
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const device = await newDevice()
   const left = await device.newPage()
-  await enter(left, velmora.url, ana, velmora.invite)
+  await signInNewAccount(left, velmora.url, ana, velmora.invite)
   const right = await device.newPage()
   await right.goto(velmora.url)
   await right.getByTitle('Ana Prado').waitFor()
@@ -254,7 +254,7 @@ test('closing the window during a sign-out still signs out', async () => {
     const service = socket.connectToServer()
     socket.onMessage(message => isHeld || service.send(message))
   })
-  await enter(left, velmora.url, ana, velmora.invite)
+  await signInNewAccount(left, velmora.url, ana, velmora.invite)
   const right = await device.newPage()
   await right.goto(velmora.url)
   await right.getByTitle('Ana Prado').waitFor()
@@ -308,7 +308,7 @@ test('changes to a profile are merged when one was made offline and another on a
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const device = await newDevice()
   const page = await device.newPage()
-  await enter(page, velmora.url, ana, velmora.invite)
+  await signInNewAccount(page, velmora.url, ana, velmora.invite)
   const other = await (await newDevice()).newPage()
   await signIn(other, velmora.url, ana)
   const openProfile = async (page: Page) => {
@@ -325,17 +325,17 @@ test('changes to a profile are merged when one was made offline and another on a
   await save(page)
   await page.close()
   await device.setOffline(false)
-  const again = await device.newPage()
-  await again.goto(velmora.url)
-  await again.getByRole('button', { name: 'Admin', exact: true }).waitFor()
+  const reopened = await device.newPage()
+  await reopened.goto(velmora.url)
+  await reopened.getByRole('button', { name: 'Admin', exact: true }).waitFor()
 
   const about = await openProfile(other)
   await expect.poll(() => about.inputValue()).toBe('Sou arquiteta.')
   await other.getByLabel('Nome de exibição').fill('Ana P.')
   await save(other)
-  await again.reload()
-  await again.getByTitle('Ana P.').waitFor()
-  expect(await (await openProfile(again)).inputValue()).toBe('Sou arquiteta.')
+  await reopened.reload()
+  await reopened.getByTitle('Ana P.').waitFor()
+  expect(await (await openProfile(reopened)).inputValue()).toBe('Sou arquiteta.')
 })
 
 test('changing the language translates all texts at once and keeps typed text', async () => {
@@ -355,12 +355,12 @@ test('changing the language translates all texts at once and keeps typed text', 
   const agent = page.getByRole('button', { name: /^Auto MCP/ })
   await agent.click()
   await page.getByText('Auto MCP ligado — mas').waitFor()
-  const profile = async (me: string, mine: string) => {
+  const openProfile = async (buttonName: string, heading: string) => {
     await page.locator('.person .face').click()
-    await page.getByRole('button', { name: me }).click()
-    await page.getByRole('heading', { name: mine }).waitFor()
+    await page.getByRole('button', { name: buttonName }).click()
+    await page.getByRole('heading', { name: heading }).waitFor()
   }
-  await profile('Meu perfil', 'Meu Perfil')
+  await openProfile('Meu perfil', 'Meu Perfil')
   await page.getByLabel('Nome de exibição').fill('Ana P.')
   await page.getByLabel('Idioma').selectOption('Русский')
   await page.getByRole('heading', { name: 'Мой профиль' }).waitFor()
@@ -373,14 +373,14 @@ test('changing the language translates all texts at once and keeps typed text', 
   // Even if the texts of the other language arrive only after that.
   const late = newGate()
   await page.route('**/assets/zh-*.js', route => late.opened.then(() => route.continue()))
-  await profile('Meu perfil', 'Meu Perfil')
+  await openProfile('Meu perfil', 'Meu Perfil')
   await page.getByLabel('Idioma').selectOption('中文（简体）')
   await page.keyboard.press('Escape')
   const words = page.waitForResponse('**/assets/zh-*.js')
   late.open()
   await (await words).finished()
 
-  await profile('Meu perfil', 'Meu Perfil')
+  await openProfile('Meu perfil', 'Meu Perfil')
   await page.getByLabel('Nome de exibição').fill('Ana P.')
   await page.getByLabel('Idioma').selectOption('Español')
   await page.getByRole('button', { name: 'Guardar' }).click()
@@ -398,13 +398,13 @@ test('changing the language translates all texts at once and keeps typed text', 
   const connected = newGate()
   await page.route(/accounts:lookup/, route => connected.opened.then(() => route.continue()))
   await page.reload()
-  await profile('Mi perfil', 'Mi perfil')
+  await openProfile('Mi perfil', 'Mi perfil')
   await page.getByLabel('Idioma').selectOption('English')
   await page.getByRole('heading', { name: 'My profile' }).waitFor()
-  const begun = page.waitForRequest('**/admin/bootstrap')
+  const bootstrap = page.waitForRequest('**/admin/bootstrap')
   connected.open()
-  await begun
-  await drawn(page)
+  await bootstrap
+  await nextFrame(page)
   expect(await page.getByRole('heading', { name: 'My profile' }).count()).toBe(1)
   await other.getByTitle('Ana P.').waitFor()
 })

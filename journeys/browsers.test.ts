@@ -23,14 +23,14 @@ const PAGE_UP = '\uE00E'
 
 /** A proxy to the service on which the page's scripts never arrive. Its first page redirects once to a slow other one. */
 const startSlowly = async (service: string) => {
-  let leave = `<script>setTimeout(() => { location.href = '/fora' }, 500)</script>`
+  let redirect = `<script>setTimeout(() => { location.href = '/fora' }, 500)</script>`
   const server = createServer(async ({ url = '' }, answer) => {
     if (url.startsWith('/assets/')) return
     if (url === '/fora') return setTimeout(() => answer.end('<p>Outro lugar</p>'), 500)
     const file = await fetch(service + url)
     answer.setHeader('content-type', file.headers.get('content-type') ?? '')
-    answer.end((await file.text()).replace('<head>', `<head>${leave}`))
-    if (url === '/') leave = ''
+    answer.end((await file.text()).replace('<head>', `<head>${redirect}`))
+    if (url === '/') redirect = ''
   }).listen(0, '127.0.0.1')
   await new Promise(done => server.once('listening', done))
   atTheEnd(() => server.close())
@@ -67,7 +67,7 @@ test.for(BROWSERS)('sign-up, chat and rooms work in $name', async ({ name, progr
   const ask = async (question: string) => {
     api.answer = asked => asked.body.stream || says('Resumo')(asked)
     await person.write('Digite seu prompt...', `${question}${ENTER}`)
-    return vi.waitUntil(() => api.asked.find(asked => asked.body.stream && asked.question.includes(question)), {
+    return vi.waitUntil(() => api.requests.find(asked => asked.body.stream && asked.question.includes(question)), {
       timeout: 30_000,
     })
   }
@@ -92,9 +92,9 @@ test.for(BROWSERS)('sign-up, chat and rooms work in $name', async ({ name, progr
     // A file shows an id below its name once it has been read.
     await person.findsControl(`${basename(file)}fid#`)
   }
-  const about = await ask('De que fala o artigo?')
-  expect(JSON.stringify(about.body.messages)).toMatch(/salvamento aquático.*data:image/)
-  says('De quem cuida das praias.')(about)
+  const aboutArticle = await ask('De que fala o artigo?')
+  expect(JSON.stringify(aboutArticle.body.messages)).toMatch(/salvamento aquático.*data:image/)
+  says('De quem cuida das praias.')(aboutArticle)
   await person.sees('De quem cuida das praias.')
 
   await person.click('Co-Op: colaborar nesta thread')

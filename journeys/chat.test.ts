@@ -1,23 +1,32 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
-import { conversation, newThread, openThread, promptBox, replyEnds, send, stores, useOwnServer } from './conversation'
+import {
+  conversation,
+  isStored,
+  newThread,
+  openThread,
+  promptBox,
+  send,
+  useOwnServer,
+  waitForReply,
+} from './conversation'
 import {
   ana,
   bruno,
-  enter,
   logOut,
   newDevice,
   newGate,
-  newStory,
-  type Running,
+  newTestSequence,
+  type RunningService,
   signIn,
+  signInNewAccount,
   startVelmora,
   temporaryFolder,
 } from './kit'
-import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { type ScriptedApi, type ScriptedRequest, says, startScriptedApi } from './scripted-api'
 
 let api: ScriptedApi
-let service: Running
+let service: RunningService
 let page: Page
 const VELMORA_DATA = temporaryFolder()
 
@@ -33,7 +42,7 @@ beforeAll(async () => {
   api = await startScriptedApi()
   service = await start('PRIMEIRA')
   page = await (await newDevice()).newPage()
-  await enter(page, service.url, ana, service.invite)
+  await signInNewAccount(page, service.url, ana, service.invite)
   await page.getByTitle('Ana Prado').waitFor()
 })
 
@@ -43,20 +52,20 @@ beforeEach(() => {
 
 /** Answers with `beginning`, and resolves to the request, so that the test can send the rest. */
 const answersHalf = (beginning: string) => {
-  let held!: (asked: Asked) => void
-  const half = new Promise<Asked>(done => {
-    held = done
+  let onHalf!: (asked: ScriptedRequest) => void
+  const half = new Promise<ScriptedRequest>(done => {
+    onHalf = done
   })
   api.answer = asked => {
     if (!asked.body.stream) return says('Resumo.')(asked)
     asked.say(beginning)
-    held(asked)
+    onHalf(asked)
   }
   return half
 }
 
 const reads = (text: string | RegExp) => conversation(page).getByText(text).first().waitFor()
-const all = () => conversation(page).innerText()
+const allText = () => conversation(page).innerText()
 
 test('the first prompt is sent once the kind of thread is chosen, and its answer is formatted', async () => {
   await page.getByRole('button', { name: 'Criar minha primeira thread' }).click()
@@ -70,20 +79,20 @@ test('the first prompt is sent once the kind of thread is chosen, and its answer
   await promptBox(page).press('Shift+Enter')
   await promptBox(page).dispatchEvent('keydown', { key: 'Enter', isComposing: true })
   await expect.poll(() => promptBox(page).inputValue()).toBe('Compare os **dois** planos\n')
-  expect(api.asked).toEqual([])
+  expect(api.requests).toEqual([])
   // The prompt is sent without a second Enter.
   await page.getByRole('button', { name: /^Sincronizada/ }).click()
   await expect.poll(() => promptBox(page).evaluate(box => box === document.activeElement)).toBe(true)
-  await replyEnds(page)
+  await waitForReply(page)
   const messages = conversation(page)
   await messages.locator('b', { hasText: 'mais barato' }).waitFor()
   await expect.poll(() => messages.locator('td').allInnerTexts()).toEqual(['Um', '30', 'Dois', '20'])
   await expect.poll(() => messages.locator('.code-block').innerText()).toContain('const preço = 20')
-  await expect.poll(all).toContain('Compare os **dois** planos')
-  await expect.poll(all).not.toContain('[[')
+  await expect.poll(allText).toContain('Compare os **dois** planos')
+  await expect.poll(allText).not.toContain('[[')
   await expect.poll(() => promptBox(page).inputValue()).toBe('')
 
-  const { body, headers } = api.asked.find(one => one.body.stream)!
+  const { body, headers } = api.requests.find(one => one.body.stream)!
   expect(headers.authorization).toBe('Bearer chave')
   expect(body).toMatchObject({ stream: true, model: 'modelo-a', temperature: 0.7 })
   expect(body.messages.filter(one => one.role !== 'system').at(-1)).toMatchObject({
@@ -101,12 +110,12 @@ test('Stop keeps the text that has arrived and closes the request to the model',
   await send(page, 'Próxima pergunta')
   await page.getByTitle('Parar a resposta da IA').click()
   await asked.hungUp
-  await replyEnds(page)
+  await waitForReply(page)
   await expect.poll(() => promptBox(page).inputValue()).toBe('Próxima pergunta')
-  await expect.poll(all).not.toContain('interrompida')
+  await expect.poll(allText).not.toContain('interrompida')
 
   api.answer = () => {}
-  const replies = () => api.asked.filter(one => one.body.stream).length
+  const replies = () => api.requests.filter(one => one.body.stream).length
   const before = replies()
   await promptBox(page).press('Enter')
   await expect.poll(replies).toBe(before + 1)
@@ -117,12 +126,12 @@ test('Stop keeps the text that has arrived and closes the request to the model',
 /** Stops the page from drawing until the returned function is called. */
 const holdFrames = async () => {
   const frames = await page.evaluateHandle(() => {
-    const soon = window.requestAnimationFrame
-    const held: FrameRequestCallback[] = []
-    window.requestAnimationFrame = draw => held.push(draw)
+    const requestFrame = window.requestAnimationFrame
+    const callbacks: FrameRequestCallback[] = []
+    window.requestAnimationFrame = draw => callbacks.push(draw)
     return () => {
-      window.requestAnimationFrame = soon
-      for (const draw of held) soon(draw)
+      window.requestAnimationFrame = requestFrame
+      for (const draw of callbacks) requestFrame(draw)
     }
   })
   return () => frames.evaluate(resume => resume())
@@ -149,7 +158,7 @@ test('a double click on the button sends once or stops once', async () => {
   await page.keyboard.type('Ainda escrev')
   await button.dblclick({ delay: 100 })
   await asked.hungUp
-  await replyEnds(page)
+  await waitForReply(page)
   await expect.poll(() => promptBox(page).inputValue()).toBe('Ainda escrev')
 })
 
@@ -159,7 +168,7 @@ test('fast typing loses and repeats no letter, even if the page draws late', asy
   const draw = await holdFrames()
   await page.keyboard.type('Primeira')
   await page.keyboard.press('Enter')
-  await expect.poll(() => api.asked.some(({ question }) => question === 'Primeira')).toBe(true)
+  await expect.poll(() => api.requests.some(({ question }) => question === 'Primeira')).toBe(true)
   await page.keyboard.type('Segunda')
   expect(await promptBox(page).inputValue()).toBe('Segunda')
   await page.getByRole('banner').getByRole('button', { name: 'Nova thread' }).focus()
@@ -171,18 +180,18 @@ test('fast typing loses and repeats no letter, even if the page draws late', asy
 
 test('a prompt waits until the account’s APIs have loaded, and can be repeated if the page closes before', async () => {
   await newThread(page, 'Apressada')
-  const told = newGate()
-  await page.route('**/me/features', route => told.opened.then(() => route.continue()).catch(() => {}))
+  const features = newGate()
+  await page.route('**/me/features', route => features.opened.then(() => route.continue()).catch(() => {}))
   await page.reload()
   await send(page, 'Já estou aqui')
   await conversation(page).getByText('gerando...').waitFor()
-  await expect.poll(() => stores(page, 'Já estou aqui')).toBe(true)
+  await expect.poll(() => isStored(page, 'Já estou aqui')).toBe(true)
   await page.reload()
   await page.getByRole('button', { name: 'Tentar novamente' }).click()
   await page.getByLabel('gerando...').waitFor()
-  told.open()
+  features.open()
   await reads('Pronto.')
-  await replyEnds(page)
+  await waitForReply(page)
   expect(await conversation(page).getByText('Pronto.').count()).toBe(1)
   await page.unroute('**/me/features')
 })
@@ -203,7 +212,7 @@ test('deleting a thread stops its reply, and the next thread is answered', async
   await newThread(page, 'Certa')
   await send(page, 'Pergunta certa')
   await reads('Pronto.')
-  await replyEnds(page)
+  await waitForReply(page)
 })
 
 test('a reply continues in its thread while another is open, and a prompt in that one tells which thread is being answered', async () => {
@@ -219,19 +228,19 @@ test('a reply continues in its thread while another is open, and a prompt in tha
   await openThread(page, 'Viagem')
   asked.say(' e o fim.')
   asked.end()
-  await expect.poll(() => stores(page, 'O começo e o fim.')).toBe(true)
+  await expect.poll(() => isStored(page, 'O começo e o fim.')).toBe(true)
   await openThread(page, 'Receitas')
   await reads('O começo e o fim.')
-  await replyEnds(page)
-  await expect.poll(all).not.toContain('segunda')
+  await waitForReply(page)
+  await expect.poll(allText).not.toContain('segunda')
 
   api.answer = says('Resposta da segunda.')
   await openThread(page, 'Viagem')
   await expect.poll(() => promptBox(page).inputValue()).toBe('Pergunta da segunda')
   await promptBox(page).press('Enter')
   await reads('Resposta da segunda.')
-  await replyEnds(page)
-  await expect.poll(all).not.toContain('O começo')
+  await waitForReply(page)
+  await expect.poll(allText).not.toContain('O começo')
 })
 
 test('a reload during a reply keeps the partial text and offers to ask again', async () => {
@@ -241,14 +250,14 @@ test('a reload during a reply keeps the partial text and offers to ask again', a
   const half = answersHalf('Metade da resposta')
   await send(page, 'Pergunta longa')
   await half
-  await expect.poll(() => stores(page, 'Metade da resposta')).toBe(true)
+  await expect.poll(() => isStored(page, 'Metade da resposta')).toBe(true)
   await page.reload()
   await reads('Metade da resposta')
   await reads('Resposta interrompida.')
   api.answer = says('Agora inteira.')
   await send(page, 'De novo')
   await reads('Agora inteira.')
-  await replyEnds(page)
+  await waitForReply(page)
 })
 
 test('a new answer replaces the old one only if it is complete, and the old one can be restored', async () => {
@@ -256,7 +265,7 @@ test('a new answer replaces the old one only if it is complete, and the old one 
   api.answer = says('Primeira versão.')
   await send(page, 'Escreva')
   await reads('Primeira versão.')
-  await replyEnds(page)
+  await waitForReply(page)
   api.answer = asked => asked.refuse(500, {})
   await page.getByTitle('Nova resposta').last().click()
   await page.getByText(/^Erro ao conectar: A API está com problemas agora/).waitFor()
@@ -277,20 +286,20 @@ test('a new answer replaces the old one only if it is complete, and the old one 
   api.answer = says('Segunda versão.')
   await page.getByTitle('Nova resposta').last().click()
   await reads('Segunda versão.')
-  await replyEnds(page)
-  await expect.poll(all).not.toContain('Primeira versão.')
+  await waitForReply(page)
+  await expect.poll(allText).not.toContain('Primeira versão.')
   await page.reload()
   await page.getByRole('button', { name: 'Desfazer' }).click()
   await reads('Primeira versão.')
 })
 
 /** Tests that an API's failure shows in the thread, and that the button there asks again. */
-const failure = async (name: string, answer: (asked: Asked) => void, told: RegExp) => {
+const failure = async (name: string, answer: (asked: ScriptedRequest) => void, errorText: RegExp) => {
   await newThread(page, `A API ${name}`)
   api.answer = answer
   await send(page, 'Oi')
-  await reads(told)
-  await replyEnds(page)
+  await reads(errorText)
+  await waitForReply(page)
   await expect
     .poll(() =>
       conversation(page)
@@ -303,10 +312,10 @@ const failure = async (name: string, answer: (asked: Asked) => void, told: RegEx
   api.answer = says('Tudo certo.')
   await conversation(page).getByRole('button', { name: 'Tentar novamente' }).click()
   await reads('Tudo certo.')
-  await replyEnds(page)
+  await waitForReply(page)
 }
 
-test.each<[string, (asked: Asked) => void, RegExp]>([
+test.each<[string, (asked: ScriptedRequest) => void, RegExp]>([
   ['refuses the key', asked => asked.refuse(401, {}), /^Erro ao conectar: A API recusou a chave/],
   [
     'answers with nonsense',
@@ -325,7 +334,7 @@ test('a reply that was cut off is marked as incomplete', async () => {
   await reads('Erro ao conectar: A resposta da API parou no meio. Tente novamente.')
   await reads('Até aqui veio.')
   await expect.poll(() => conversation(page).locator('.code-block').innerText()).toBe('const metade = 1')
-  await replyEnds(page)
+  await waitForReply(page)
 
   // An answer that a filter blocks completely isn't a connection error.
   api.answer = asked => {
@@ -340,27 +349,27 @@ test('a reply that was cut off is marked as incomplete', async () => {
 
 test('a conversation that is too long for its model continues without its oldest part', async () => {
   await newThread(page, 'Romance')
-  const room = 30_000
+  const maxChars = 30_000
   api.answer = asked =>
-    JSON.stringify(asked.body.messages).length > room
+    JSON.stringify(asked.body.messages).length > maxChars
       ? asked.refuse(400, { error: { message: "This model's maximum context length is 8192 tokens." } })
       : says(`Fim do capítulo: ${asked.question.slice(0, 8)}.`)(asked)
   for (const part of ['Parte 01', 'Parte 02', 'Parte 03', 'Parte 04']) {
     await send(page, `${part} ${'do texto '.repeat(1000)}`)
     await reads(`Fim do capítulo: ${part}.`)
-    await replyEnds(page)
+    await waitForReply(page)
   }
   // The part that doesn't fit isn't sent again with the next prompt.
-  const before = api.asked.length
+  const before = api.requests.length
   await send(page, 'E o fim?')
   await reads('Fim do capítulo: E o fim?.')
-  await replyEnds(page)
-  expect(api.asked.slice(before).filter(one => one.body.stream)).toHaveLength(1)
-  const told = api.asked
+  await waitForReply(page)
+  expect(api.requests.slice(before).filter(one => one.body.stream)).toHaveLength(1)
+  const sent = api.requests
     .findLast(one => one.body.stream)!
     .body.messages.map(({ content }) => String(content).slice(0, 28))
-  expect(told).toContain('[Resumo automático da conver')
-  expect(told).not.toContain('Parte 01 do texto do texto d')
+  expect(sent).toContain('[Resumo automático da conver')
+  expect(sent).not.toContain('Parte 01 do texto do texto d')
 })
 
 test('a sign-out during a reply keeps it in its account, and the next account sees nothing of it', async () => {
@@ -372,11 +381,11 @@ test('a sign-out during a reply keeps it in its account, and the next account se
   await logOut(page)
   await asked.hungUp
   api.answer = says('Olá, Bruno.')
-  await enter(page, service.url, bruno, service.invite)
+  await signInNewAccount(page, service.url, bruno, service.invite)
   await newThread(page, 'Do Bruno')
   await send(page, 'Oi')
   await reads('Olá, Bruno.')
-  await replyEnds(page)
+  await waitForReply(page)
   await expect.poll(() => page.locator('body').innerText()).not.toMatch(/Ana|Diário/)
 
   await logOut(page)
@@ -387,7 +396,7 @@ test('a sign-out during a reply keeps it in its account, and the next account se
 })
 
 /** The first of these tests restarts the service, and the second uses that one. */
-const afterRestart = newStory()
+const afterRestart = newTestSequence()
 
 afterRestart('a model that has left the catalogue is told once the selection shows what there is', async () => {
   await newThread(page, 'Catálogo')
@@ -397,7 +406,7 @@ afterRestart('a model that has left the catalogue is told once the selection sho
   await reads(/Este modelo não está mais disponível\. Confira a seleção de IA antes de enviar novamente\./)
   await send(page, 'E agora?')
   await reads('Pronto.')
-  await replyEnds(page)
+  await waitForReply(page)
 })
 
 // Only this service has a short timeout for silent models: it would end the answers that other tests hold back.

@@ -2,29 +2,30 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { Page } from 'playwright-core'
 import { findOpencode } from '../desktop/engine/opencode'
+import { type Computer, type Desktop, newComputer } from './computer'
 import type { Person } from './kit'
-import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
-import { type Computer, type Desktop, newComputer } from './window'
+import { type ScriptedApi, type ScriptedRequest, says, startScriptedApi } from './scripted-api'
 
 /** The button that opens the coding screen with our own engine. */
-export const OURS = findOpencode() ? 'Laboratório/Agente' : 'Código/Terminal'
+export const CODE_BUTTON = findOpencode() ? 'Laboratório/Agente' : 'Código/Terminal'
 
 /** Replaces `opencode` by a stand-in on machines where it isn't installed. */
-export const OUTSIDE: Record<string, string> = findOpencode()
+export const OPENCODE_STAND_IN: Record<string, string> = findOpencode()
   ? {}
   : { opencode: `exec '${process.execPath}' '${resolve('journeys/opencode.mjs')}' "$@"` }
 
-export type Step = (asked: Asked) => unknown
+export type Step = (asked: ScriptedRequest) => unknown
 
 /** A model with a plan for each prompt: one step for each request. All steps but the last call tools. */
 export const startPlannedModel = async () => {
   const plans: Record<string, Step[]> = {}
   const api = await startScriptedApi()
-  api.answer = asked => {
-    const { messages } = asked.body
-    const since = messages.slice(messages.findLastIndex(({ role }) => role === 'user'))
-    const [, plan = [says('Pronto.')]] = Object.entries(plans).find(([prompt]) => asked.question.includes(prompt)) ?? []
-    return plan[Math.min(since.filter(({ role }) => role === 'assistant').length, plan.length - 1)](asked)
+  api.answer = request => {
+    const { messages } = request.body
+    const sincePrompt = messages.slice(messages.findLastIndex(({ role }) => role === 'user'))
+    const [, plan = [says('Pronto.')]] =
+      Object.entries(plans).find(([prompt]) => request.question.includes(prompt)) ?? []
+    return plan[Math.min(sincePrompt.filter(({ role }) => role === 'assistant').length, plan.length - 1)](request)
   }
   return { api, plans }
 }
@@ -43,7 +44,7 @@ export interface Coder {
 }
 
 /** Environment variables for a service that uses this API. */
-export const modelsOf = (api: ScriptedApi) => ({
+export const environmentFor = (api: ScriptedApi) => ({
   PORT: '0',
   MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a', 'modelo-b'] }),
 })

@@ -1,26 +1,26 @@
 import { readFileSync } from 'node:fs'
 import { beforeAll, expect } from 'vitest'
-import { type Coder, modelsOf, OURS, startCoder, startPlannedModel } from './coder'
-import { ana, newStory } from './kit'
-import { type Asked, calls, later, type ScriptedApi, says } from './scripted-api'
+import { CODE_BUTTON, type Coder, environmentFor, startCoder, startPlannedModel } from './coder'
+import { ana, newTestSequence } from './kit'
+import { calls, later, type ScriptedApi, type ScriptedRequest, says } from './scripted-api'
 
-const test = newStory()
+const test = newTestSequence()
 
 let api: ScriptedApi
-let plans: Record<string, ((asked: Asked) => unknown)[]>
+let plans: Record<string, ((asked: ScriptedRequest) => unknown)[]>
 let coder: Coder
 
 beforeAll(async () => {
   ;({ api, plans } = await startPlannedModel())
-  coder = await startCoder(ana, modelsOf(api))
-  await coder.page.getByRole('button', { name: OURS }).click()
+  coder = await startCoder(ana, environmentFor(api))
+  await coder.page.getByRole('button', { name: CODE_BUTTON }).click()
   await coder.open('loja', { 'preço.txt': 'R$ 10' })
 })
 
 const button = (name: string) => coder.page.getByRole('button', { name, exact: true })
 /** The tools and messages of the latest request to the model. */
 const latest = () => {
-  const { body } = api.asked.filter(({ body }) => body.tools).at(-1)!
+  const { body } = api.requests.filter(({ body }) => body.tools).at(-1)!
   const tools = body.tools as { function: { name: string } }[]
   return { tools: tools.map(one => one.function.name).sort(), system: body.messages[0].content }
 }
@@ -85,7 +85,7 @@ test('changes of access, effort and plugins apply from the next call on, and to 
   await ask('E aqui?')
   await idle()
   expect(latest().tools).toEqual(limited)
-  expect(api.asked.at(-1)!.body.reasoning_effort).toBe('low')
+  expect(api.requests.at(-1)!.body.reasoning_effort).toBe('low')
 })
 
 test('each project has its own list of steps, statistics and log', async () => {
@@ -114,22 +114,22 @@ test('each project has its own list of steps, statistics and log', async () => {
 test('a computer whose device token was revoked gets a new one when its agent needs it', async () => {
   const { page, ask, idle } = coder
   const devices = page.locator('.settings .devices li')
-  const look = async () => {
+  const showDevices = async () => {
     await page.getByRole('banner').getByTitle('Fechar').click()
     await page.getByRole('button', { name: 'Configurações' }).click()
     await page.getByRole('tab', { name: 'Dispositivos' }).click()
     await devices.getByText('Este computador').waitFor()
   }
-  await look()
+  await showDevices()
   await devices.getByRole('button', { name: 'Revogar' }).click()
   await page.getByRole('dialog').last().getByRole('button', { name: 'Revogar' }).click()
   await page.getByText('Nenhum computador ainda.').waitFor()
   await page.keyboard.press('Escape')
-  await page.getByRole('button', { name: OURS }).click()
+  await page.getByRole('button', { name: CODE_BUTTON }).click()
   await button('Chat').click()
   await ask('Continua aí?')
   await idle()
   await page.locator('.said').last().getByText('Pronto.').waitFor()
-  await look()
+  await showDevices()
   expect(await devices.count()).toBe(1)
 })

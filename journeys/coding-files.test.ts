@@ -3,12 +3,12 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { OURS } from './coder'
-import { ana, newGate, newStory } from './kit'
+import { CODE_BUTTON } from './coder'
+import { type Computer, newComputer } from './computer'
+import { ana, newGate, newTestSequence } from './kit'
 import { calls, type ScriptedApi, says, startScriptedApi } from './scripted-api'
-import { type Computer, newComputer } from './window'
 
-const test = newStory()
+const test = newTestSequence()
 
 let api: ScriptedApi
 let computer: Computer
@@ -46,7 +46,7 @@ const run = async (command: string) => {
 }
 
 /** Opens the coding screen with our own engine. */
-const openScreen = () => page.getByRole('button', { name: OURS }).click()
+const openScreen = () => page.getByRole('button', { name: CODE_BUTTON }).click()
 
 beforeAll(async () => {
   api = await startScriptedApi()
@@ -227,13 +227,13 @@ test('Ctrl+C copies selected text or else stops the command, and a reload keeps 
   await run('until [ -e dois ]; do sleep 0.1; done; echo segundo')
   await run('echo terceiro')
   await page.locator('#codeTermInput').fill('rm um dois fim')
-  const away = newGate()
-  await page.route('**/*.js', route => away.opened.then(() => route.continue()))
+  const scripts = newGate()
+  await page.route('**/*.js', route => scripts.opened.then(() => route.continue()))
   const reloaded = page.reload()
   await page.waitForRequest('**/*.js')
   put('um', '')
   await expect.poll(() => existsSync(join(shop, 'fim'))).toBe(true)
-  away.open()
+  scripts.open()
   await reloaded
   await output.getByText('$ until [ -e dois ]').waitFor()
   expect(await page.locator('#codeTermInput').inputValue()).toBe('rm um dois fim')
@@ -320,17 +320,17 @@ test('the tab of the summary stays visible when many files are open', async () =
     await page.locator('#codeTreeBusca').fill(name)
     await leaf(`site/${name}`).click()
   }
-  const open = viewer().locator('.opened')
-  const from = () => open.evaluate(row => row.scrollLeft)
-  await expect.poll(from).toBeGreaterThan(0)
-  const [summary, files] = [await tab('Resumo').boundingBox(), await open.boundingBox()]
+  const tabRow = viewer().locator('.opened')
+  const scrolledBy = () => tabRow.evaluate(row => row.scrollLeft)
+  await expect.poll(scrolledBy).toBeGreaterThan(0)
+  const [summary, files] = [await tab('Resumo').boundingBox(), await tabRow.boundingBox()]
   expect(summary!.x + summary!.width).toBeLessThanOrEqual(files!.x)
-  await open.hover()
+  await tabRow.hover()
   await page.mouse.wheel(0, -5000)
-  await expect.poll(from).toBe(0)
+  await expect.poll(scrolledBy).toBe(0)
 
   // Reopening the screen scrolls to the tab that was open.
   await page.getByRole('banner').getByRole('button', { name: 'Fechar' }).click()
   await openScreen()
-  await expect.poll(from).toBeGreaterThan(0)
+  await expect.poll(scrolledBy).toBeGreaterThan(0)
 })

@@ -2,11 +2,11 @@ import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { type Coder, modelsOf, OURS, type Step, startCoder, startPlannedModel } from './coder'
-import { ana, newGate, newStory } from './kit'
+import { CODE_BUTTON, type Coder, environmentFor, type Step, startCoder, startPlannedModel } from './coder'
+import { ana, newGate, newTestSequence } from './kit'
 import { calls, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
-const test = newStory()
+const test = newTestSequence()
 
 let api: ScriptedApi
 /** The person's own model server. */
@@ -20,18 +20,18 @@ beforeAll(async () => {
   ;({ api, plans } = model)
   local = await startScriptedApi()
   local.answer = says('Fica em casa.')
-  coder = await startCoder(ana, modelsOf(api))
+  coder = await startCoder(ana, environmentFor(api))
   page = coder.page
   await page.evaluate(url => localStorage.setItem('velmora-local-llm-url', url), local.url)
   await page.reload()
-  await page.getByRole('button', { name: OURS }).click()
+  await page.getByRole('button', { name: CODE_BUTTON }).click()
 })
 
 /** Starts the program and opens the coding screen. */
 const start = async () => {
   coder.desktop = await coder.computer.start()
   page = coder.page
-  await page.getByRole('button', { name: OURS }).click()
+  await page.getByRole('button', { name: CODE_BUTTON }).click()
 }
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -107,19 +107,19 @@ test('conversations, drafts and queued prompts survive a change of channel, a re
   await page.locator('.trouble', { hasText: 'o motor de código encerrou' }).waitFor()
   expect(await draft()).toBe('Rascunho da loja')
 
-  const before = api.asked.length
+  const before = api.requests.length
   local.answer = says('Fica em casa.')
   await page.keyboard.press('Enter')
-  await expect.poll(() => local.asked.at(-1)!.question).toBe('Rascunho da loja')
+  await expect.poll(() => local.requests.at(-1)!.question).toBe('Rascunho da loja')
   await idle()
-  expect(api.asked.length).toBe(before)
-  const all = ['Pintei a loja.', 'Estou no', ...Array(3).fill('Fica em casa.')]
-  await expect.poll(() => page.locator('.said').allInnerTexts()).toEqual(all)
+  expect(api.requests.length).toBe(before)
+  const answers = ['Pintei a loja.', 'Estou no', ...Array(3).fill('Fica em casa.')]
+  await expect.poll(() => page.locator('.said').allInnerTexts()).toEqual(answers)
   await project('escola').click()
   await page.getByText('Este projeto usa outro canal').waitFor()
   expect(await draft()).toBe('Rascunho da escola')
   await page.keyboard.press('Enter')
-  await expect.poll(() => api.asked.at(-1)!.question).toBe('Rascunho da escola')
+  await expect.poll(() => api.requests.at(-1)!.question).toBe('Rascunho da escola')
   await idle()
 })
 
@@ -132,10 +132,10 @@ test('after a failed request, queued prompts wait until the person sends them', 
   await page.locator('.trouble', { hasText: '429' }).waitFor()
   await page.reload()
   await page.getByText('2 na fila').waitFor()
-  expect(api.asked.at(-1)!.question).toBe('Tente')
+  expect(api.requests.at(-1)!.question).toBe('Tente')
   delete plans.Tente
   await page.getByTitle('Enviar', { exact: true }).click()
-  await expect.poll(() => api.asked.at(-1)!.question).toBe('Quatro')
+  await expect.poll(() => api.requests.at(-1)!.question).toBe('Quatro')
 })
 
 test('conversations survive when the program is killed', async () => {
@@ -181,18 +181,18 @@ test('a prompt that waits for a knowledge base survives a reload, and returns to
   await page.locator('#codeBase').selectOption('Base de conhecimento: não')
   knowledge.open()
   await page.getByText('Base "Marca" consultada').waitFor()
-  await expect.poll(() => api.asked.at(-1)!.question).toContain('De que cor?')
+  await expect.poll(() => api.requests.at(-1)!.question).toContain('De que cor?')
 })
 
 test('a conversation with thousands of steps is complete after a reload', async () => {
   await page.evaluate(async () => {
     const { sessions } = await window.velmoraCode!.status()
     const { id: sessionID } = sessions.find(({ dir }) => dir.endsWith('/escola'))!
-    const line = (window as unknown as { velmoraShell: { take(piece: string): void } }).velmoraShell
+    const shell = (window as unknown as { velmoraShell: { take(piece: string): void } }).velmoraShell
     for (let step = 0; step < 3000; step++) {
       const data = { sessionID, turno: 1, callID: `passo-${step}`, tool: 'read_file', input: { path: `${step}.txt` } }
       const news = { type: 'session.next.tool.called', data }
-      line.take(`${JSON.stringify({ name: 'velmoraCode.onEvent', news })}\n`)
+      shell.take(`${JSON.stringify({ name: 'velmoraCode.onEvent', news })}\n`)
     }
   })
   await page.reload()
@@ -226,7 +226,7 @@ test('a closed project is restored as it was, also after a restart, until the pe
   await coder.desktop.ended
 
   await start()
-  const isThere = async () => {
+  const isRestored = async () => {
     await page.getByText('2 na fila').waitFor()
     expect(await asked()).toEqual(['Conserte', 'Continue', '[na fila] Um', '[na fila] Dois'])
     expect(await draft()).toBe('Rascunho da oficina')
@@ -234,7 +234,7 @@ test('a closed project is restored as it was, also after a restart, until the pe
     await file().getByText('● alterado').waitFor()
   }
   await page.getByTitle('Escolher pasta').click()
-  await isThere()
+  await isRestored()
 
   // If the folder was renamed, everything moves to the new name.
   await button('Encerrar').click()
@@ -246,7 +246,7 @@ test('a closed project is restored as it was, also after a restart, until the pe
   await page.getByText(`A pasta ${folder} não existe mais.`).waitFor()
   await button('Escolher de novo').click()
   await page.getByText('Pronto — ').waitFor()
-  await isThere()
+  await isRestored()
   await file().getByText('O arquivo mudou enquanto você escrevia.').waitFor()
   await button('Salvar por cima').click()
   await expect.poll(() => readFileSync(join(renamed, 'leia.md'), 'utf8')).toBe('Não salvo ainda. # Oficina\n')

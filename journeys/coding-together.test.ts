@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { type Coder, modelsOf, OURS, startCoder, startPlannedModel } from './coder'
+import { CODE_BUTTON, type Coder, environmentFor, startCoder, startPlannedModel } from './coder'
 import { newThread, openThread } from './conversation'
 import {
   ana,
@@ -8,36 +8,36 @@ import {
   makeAccount,
   newDevice,
   newGate,
-  newStory,
-  type Running,
+  newTestSequence,
+  type RunningService,
   signIn,
   startVelmora,
   temporaryFolder,
 } from './kit'
-import { type Asked, calls, later, type ScriptedApi, says } from './scripted-api'
+import { calls, later, type ScriptedApi, type ScriptedRequest, says } from './scripted-api'
 
-const test = newStory()
+const test = newTestSequence()
 
 let api: ScriptedApi
-let plans: Record<string, ((asked: Asked) => unknown)[]>
-let service: Running
+let plans: Record<string, ((asked: ScriptedRequest) => unknown)[]>
+let service: RunningService
 let host: Coder
 let colleague: Coder
 /** The code of the thread's room. */
 let code = ''
 /** Everything that the service has sent to the colleague's window. */
-let heard = ''
+let received = ''
 
 beforeAll(async () => {
   const model = await startPlannedModel()
   ;({ api, plans } = model)
-  service = await startVelmora({ ...modelsOf(model.api), VELMORA_DATA: temporaryFolder() })
+  service = await startVelmora({ ...environmentFor(model.api), VELMORA_DATA: temporaryFolder() })
   const environment = { VELMORA_SERVICE: service.url }
   ;[host, colleague] = await Promise.all([ana, bruno].map(one => startCoder(one, environment, service)))
-  colleague.page.on('websocket', socket => socket.on('framereceived', ({ payload }) => void (heard += payload)))
+  colleague.page.on('websocket', socket => socket.on('framereceived', ({ payload }) => void (received += payload)))
   await colleague.page.reload()
   await colleague.page.getByTitle('Bruno Melo').waitFor()
-  for (const { page } of [host, colleague]) await page.getByRole('button', { name: OURS }).click()
+  for (const { page } of [host, colleague]) await page.getByRole('button', { name: CODE_BUTTON }).click()
 })
 
 /** A project of the host in the list where the colleague chooses what to watch. */
@@ -87,17 +87,17 @@ test('a colleague watches the agent and suggests prompts, but gets no file’s c
   expect(await colleague.page.locator('.step').allInnerTexts()).toEqual([
     expect.stringMatching(/Escrevendo\s+cofre\.txt/),
   ])
-  expect(heard).toContain('cofre.txt')
-  expect(heard).not.toContain('girassol')
+  expect(received).toContain('cofre.txt')
+  expect(received).not.toContain('girassol')
 
   // Invisible characters are made visible, since a model would read them.
   await colleague.ask('Guarde em outro lugar\u{e0041}')
-  const seen = 'Guarde em outro lugar\\u{e0041}'
-  const notice = host.page.getByText(`💡 Bruno Melo sugeriu: "${seen}" — clique para revisar`)
+  const visible = 'Guarde em outro lugar\\u{e0041}'
+  const notice = host.page.getByText(`💡 Bruno Melo sugeriu: "${visible}" — clique para revisar`)
   await notice.waitFor({ state: 'attached' })
   // The suggestion stays in the list after the notice has disappeared.
   await suggestions().getByText('Guarde em outro lugar').click()
-  expect(await host.page.locator('#codePrompt').inputValue()).toBe(seen)
+  expect(await host.page.locator('#codePrompt').inputValue()).toBe(visible)
   await colleague.ask('Apague o resto')
   await suggestions().getByTitle('Dispensar').click()
 })
@@ -145,41 +145,41 @@ test('each project is shown separately, and a reload by the host ends neither it
 
 test('colleagues get what the agent did while the host’s page was reloading, once and in order', async () => {
   const { page } = host
-  const [goesOn, ends] = [later(calls(['list_dir', {}])), later(says('Contei tudo.'))]
+  const [secondStep, lastStep] = [later(calls(['list_dir', {}])), later(says('Contei tudo.'))]
   plans.Conte = [
     asked => {
       asked.say('Vou contar.')
       calls(['read_file', { filePath: 'cofre.txt' }])(asked)
     },
-    goesOn,
-    ends,
+    secondStep,
+    lastStep,
   ]
   await host.ask('Conte')
   await said(colleague, 'Vou contar.').waitFor()
   const network = newGate()
   await page.route('**/bootstrap', route => network.opened.then(() => route.continue()))
   // Delays the reloaded page until the agent has finished.
-  const away = newGate()
-  await page.route('**/*.js', route => away.opened.then(() => route.continue()))
+  const scripts = newGate()
+  await page.route('**/*.js', route => scripts.opened.then(() => route.continue()))
   const reloaded = page.reload()
   await colleague.page.locator('#codeStatus').getByText('O anfitrião não está na sala agora.').waitFor()
-  const asked = api.asked.length
-  goesOn.now()
-  await expect.poll(() => api.asked.length).toBe(asked + 1)
-  ends.now()
-  away.open()
+  const requestCount = api.requests.length
+  secondStep.now()
+  await expect.poll(() => api.requests.length).toBe(requestCount + 1)
+  lastStep.now()
+  scripts.open()
   await reloaded
   network.open()
   await said(colleague, 'Contei tudo.').waitFor()
   await host.idle()
-  const seen = await colleague.page.locator('.said, .step').allInnerTexts()
-  expect(seen.slice(-4).map(text => text.replace(/\s+/g, ' ').trim())).toEqual([
+  const shown = await colleague.page.locator('.said, .step').allInnerTexts()
+  expect(shown.slice(-4).map(text => text.replace(/\s+/g, ' ').trim())).toEqual([
     'Vou contar.',
     'Lendo cofre.txt',
     expect.stringMatching(/^Listando/),
     'Contei tudo.',
   ])
-  expect(seen.filter(text => text.includes('Vou contar.'))).toHaveLength(1)
+  expect(shown.filter(text => text.includes('Vou contar.'))).toHaveLength(1)
 })
 
 test('colleagues return to their own project when they stop watching or the host ends the session', async () => {
@@ -197,7 +197,7 @@ test('colleagues return to their own project when they stop watching or the host
 
 test('people in a thread’s room see the host’s agents only while the host allows it', async () => {
   const button = ({ page }: Coder, name: string) => page.getByRole('button', { name, exact: true })
-  const openCode = ({ page }: Coder) => page.getByRole('button', { name: OURS }).click()
+  const openCode = ({ page }: Coder) => page.getByRole('button', { name: CODE_BUTTON }).click()
   for (const { page } of [host, colleague]) await page.getByRole('banner').getByTitle('Fechar').click()
   await newThread(host.page, 'Mudança da loja')
   await button(host, 'Co-Op: colaborar nesta thread').click()
@@ -238,7 +238,7 @@ test('people in a thread’s room see the host’s agents only while the host al
   await host.idle()
   await said(colleague, 'Pronto.').waitFor()
   expect(await button(colleague, 'Assistir CO-OP').count()).toBe(0)
-  expect(heard).not.toContain('Só para mim.')
+  expect(received).not.toContain('Só para mim.')
 
   // After a return to the room, showing the agents has to be switched on again, and colleagues can't watch until then.
   await host.page.locator('#codeCoopBtn').click()
@@ -260,13 +260,13 @@ test('an agent’s events are deleted from the room when the host’s window clo
     credentials,
   )
   const { idToken } = await account.json()
-  const heardOf = async () => {
+  const storedEvents = async () => {
     const { events, session } = await (await fetch(`${service.url}/rooms/${code}/code.json?auth=${idToken}`)).json()
     return [!!events, !!session]
   }
-  const show = async () => {
+  const showAgents = async () => {
     await page.getByRole('button', { name: 'Voltar', exact: true }).click()
-    await page.getByRole('button', { name: OURS }).click()
+    await page.getByRole('button', { name: CODE_BUTTON }).click()
     await page.locator('#codeCoopBtn').click()
     await page.getByRole('button', { name: 'Mostrar à sala' }).click()
   }
@@ -275,9 +275,9 @@ test('an agent’s events are deleted from the room when the host’s window clo
     await page.getByRole('button', { name: 'Reabrir coop' }).click()
     await page.getByText('Sessão reaberta.').waitFor()
   }
-  await show()
+  await showAgents()
   await host.ask('Rode')
-  await expect.poll(heardOf).toEqual([true, true])
+  await expect.poll(storedEvents).toEqual([true, true])
 
   // Another device of the host doesn't delete it.
   const browser = await (await newDevice()).newPage()
@@ -288,9 +288,9 @@ test('an agent’s events are deleted from the room when the host’s window clo
   await page.reload()
   await page.getByRole('banner').getByTitle('Fechar').click()
   await reopen(page)
-  expect(await heardOf()).toEqual([false, false])
-  await show()
-  await expect.poll(heardOf).toEqual([true, true])
+  expect(await storedEvents()).toEqual([false, false])
+  await showAgents()
+  await expect.poll(storedEvents).toEqual([true, true])
 
   await page.getByRole('banner').getByTitle('Fechar').click()
   await openThread(page, 'Mudança da loja')
@@ -298,5 +298,5 @@ test('an agent’s events are deleted from the room when the host’s window clo
   await page.getByRole('button', { name: 'Passar a liderança para Bruno Melo' }).click()
   await page.getByRole('button', { name: 'Passar a liderança', exact: true }).click()
   await other.getByRole('button', { name: 'Aceitar' }).click()
-  await expect.poll(heardOf).toEqual([false, false])
+  await expect.poll(storedEvents).toEqual([false, false])
 })

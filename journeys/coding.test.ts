@@ -3,12 +3,12 @@ import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { type Coder, modelsOf, OUTSIDE, type Step, startCoder, startPlannedModel } from './coder'
-import { ana, bruno, newGate, newStory } from './kit'
+import { type Coder, environmentFor, OPENCODE_STAND_IN, type Step, startCoder, startPlannedModel } from './coder'
+import type { Computer, Desktop } from './computer'
+import { ana, bruno, newGate, newTestSequence } from './kit'
 import { calls, later, type ScriptedApi, says } from './scripted-api'
-import type { Computer, Desktop } from './window'
 
-const test = newStory()
+const test = newTestSequence()
 
 /** The button that opens the coding screen with our own engine, where `opencode` is offered too. */
 const OURS = 'Laboratório/Agente'
@@ -26,7 +26,7 @@ let plans: Record<string, Step[]>
 beforeAll(async () => {
   const model = await startPlannedModel()
   ;({ api, plans } = model)
-  const coder = await startCoder(ana, modelsOf(api), { programs: OUTSIDE })
+  const coder = await startCoder(ana, environmentFor(api), { programs: OPENCODE_STAND_IN })
   ;({ computer, desktop, page, open, idle } = coder)
   await page.getByRole('button', { name: OURS }).click()
 })
@@ -40,7 +40,7 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const leave = () => page.getByRole('banner').getByRole('button', { name: 'Fechar' }).click()
 const said = (text: string) => page.locator('.said', { hasText: text })
 /** The prompts that reached the model, in order. */
-const prompts = () => [...new Set(api.asked.filter(({ body }) => body.tools).map(({ question }) => question))]
+const prompts = () => [...new Set(api.requests.filter(({ body }) => body.tools).map(({ question }) => question))]
 
 test('an agent asks before it writes a file or runs a command', async () => {
   const shop = await open('loja', { 'preço.txt': 'R$ 10' })
@@ -89,11 +89,11 @@ test('allowing commands with “always” tells how far that goes, and can be re
   await button('Recusar').click()
   await said('Rodei.').waitFor()
   await idle()
-  const unasked = page.getByRole('button', { name: 'Pode rodar qualquer comando' })
-  await unasked.waitFor()
+  const permission = page.getByRole('button', { name: 'Pode rodar qualquer comando' })
+  await permission.waitFor()
   await page.reload()
-  await unasked.click()
-  await unasked.waitFor({ state: 'detached' })
+  await permission.click()
+  await permission.waitFor({ state: 'detached' })
   plans.Rode = [calls(['run_command', { command: 'echo três' }]), says('Não rodei.')]
   await ask('Rode mais um')
   await button('Recusar').click()
@@ -149,15 +149,15 @@ test('a new prompt and the agent’s question scroll into view, and the focus re
   await expect.poll(() => page.locator('.asks-you').evaluate(isInSight)).toBe(true)
   const status = page.locator('#codeStatus')
   expect(await status.innerText()).toBe('Esperando a sua resposta')
-  const writes = () => page.locator('#codePrompt:focus').waitFor()
+  const hasFocus = () => page.locator('#codePrompt:focus').waitFor()
   await button('Permitir uma vez').click()
-  await writes()
+  await hasFocus()
   await button('Responder').click()
   await status.getByText('Responda todas as perguntas antes de enviar.').waitFor()
   await button('Azul').click()
   await status.getByText('Esperando a sua resposta').waitFor()
   await button('Responder').click()
-  await writes()
+  await hasFocus()
   await said('Pintei.').waitFor()
   await status.getByText('Pronto').waitFor()
 })
@@ -176,7 +176,7 @@ test('an agent in the background notifies the person of its question, and contin
   await button('Azul').click()
   await button('Responder').click()
   await said('Fica azul.').waitFor()
-  expect(api.asked.at(-1)!.body.messages.at(-1)).toMatchObject({ role: 'tool', content: 'Resposta da pessoa: Azul' })
+  expect(api.requests.at(-1)!.body.messages.at(-1)).toMatchObject({ role: 'tool', content: 'Resposta da pessoa: Azul' })
 
   // The list of steps covers the conversation.
   await page.getByRole('button', { name: 'Trajectory' }).click()
@@ -192,7 +192,7 @@ test('an agent in the background notifies the person of its question, and contin
 
 test('queued prompts are sent in order, after one that interrupts the agent', async () => {
   plans.Comece = [({ say }) => say('Estou no meio')]
-  api.asked.length = 0
+  api.requests.length = 0
   await ask('Comece')
   await said('Estou no meio').waitFor()
   for (const text of ['Um', 'Dois', 'Três']) await ask(text)
@@ -218,11 +218,11 @@ test('closing a project ends only its own agent', async () => {
   plans.Estude = [({ say }) => say('Estudando na escola')]
   await ask('Estude')
   await said('Estudando').waitFor()
-  const [school] = api.asked.slice(-1)
+  const [school] = api.requests.slice(-1)
   await project('loja').click()
   await ask('Trabalhe')
   await said('Trabalhando').waitFor()
-  const [shop] = api.asked.slice(-1)
+  const [shop] = api.requests.slice(-1)
   await project('escola').click()
   await button('Encerrar').click()
   await page.getByRole('dialog').getByRole('button', { name: 'Encerrar' }).click()
@@ -304,7 +304,7 @@ test('a reload during a reply shows all of its text so far', async () => {
   await said('Era uma vez').waitFor()
   await page.reload()
   await said('Era uma vez').waitFor()
-  const story = api.asked.at(-1)!
+  const story = api.requests.at(-1)!
   story.say('uma loja')
   await said('Era uma vez uma loja').waitFor()
   story.end()
@@ -313,7 +313,7 @@ test('a reload during a reply shows all of its text so far', async () => {
 })
 
 /** Switches the engines' events to the page on or off. Responses to its requests always arrive. */
-const hears = (all: boolean) =>
+const receiveEvents = (all: boolean) =>
   page.evaluate(all => {
     type Line = { take: (piece: string) => void; whole?: Line['take'] }
     const line = (window as unknown as { velmoraShell: Line }).velmoraShell
@@ -328,22 +328,22 @@ test('a page that missed events of the agent loads them when its window gets the
   plans.Decida = [({ say }) => say('Pinto '), says('Decidi.')]
   await ask('Decida')
   await said('Pinto').waitFor()
-  const asked = api.asked.at(-1)!
+  const asked = api.requests.at(-1)!
   /** The state of the engine's sessions, as JSON. */
-  const standing = () => page.evaluate(async () => JSON.stringify((await window.velmoraCode!.status()).sessions))
-  await hears(false)
+  const sessionsAsJson = () => page.evaluate(async () => JSON.stringify((await window.velmoraCode!.status()).sessions))
+  await receiveEvents(false)
   asked.say('de azul ')
-  await expect.poll(standing).toContain('Pinto de azul ')
-  await hears(true)
+  await expect.poll(sessionsAsJson).toContain('Pinto de azul ')
+  await receiveEvents(true)
   asked.say('a porta.')
   await said('Pinto a porta.').waitFor()
   await comeBack()
   await said('Pinto de azul a porta.').waitFor()
 
-  await hears(false)
+  await receiveEvents(false)
   calls(['run_command', { command: 'true' }])(asked)
-  await expect.poll(standing).toContain('permission.asked')
-  await hears(true)
+  await expect.poll(sessionsAsJson).toContain('permission.asked')
+  await receiveEvents(true)
   await comeBack()
   await button('Permitir uma vez').click()
   await said('Decidi.').waitFor()
@@ -356,19 +356,19 @@ test('a page that missed the end of a turn asks the engine for it', async () => 
   plans.Demore = [answer]
   await ask('Demore')
   await page.locator('#codeTrabalhando').waitFor()
-  const misses = async (end: { now(): unknown }) => {
-    await hears(false)
+  const missTurnEnd = async (end: { now(): unknown }) => {
+    await receiveEvents(false)
     await end.now()
     await expect
       .poll(() =>
         page.evaluate(async () => (await window.velmoraCode!.status()).sessions.some(({ running }) => running)),
       )
       .toBe(false)
-    await hears(true)
+    await receiveEvents(true)
     expect(await page.locator('#codeTrabalhando').count()).toBe(1)
     await comeBack()
   }
-  await misses(answer)
+  await missTurnEnd(answer)
   await said('Acabei faz tempo.').waitFor()
   await idle()
 
@@ -382,7 +382,7 @@ test('a page that missed the end of a turn asks the engine for it', async () => 
   ]
   await ask('Prossiga')
   await button('Permitir uma vez').waitFor()
-  await misses({ now: () => button('Permitir uma vez').click() })
+  await missTurnEnd({ now: () => button('Permitir uma vez').click() })
   await said('Olhei.').waitFor()
   await idle()
   expect(await said('Falta olhar.').count()).toBe(1)
@@ -397,7 +397,7 @@ test('a page that missed the end of a turn asks the engine for it', async () => 
   plans.Falhe = [refusal]
   await ask('Falhe')
   await page.locator('#codeTrabalhando').waitFor()
-  await misses(refusal)
+  await missTurnEnd(refusal)
   await page.locator('.trouble', { hasText: 'passou do tamanho' }).waitFor()
   await idle()
   // The failed prompt stays in the conversation, so the next request contains both.
@@ -407,13 +407,13 @@ test('a page that missed the end of a turn asks the engine for it', async () => 
 })
 
 test('an error of the model API shows what the person can do', async () => {
-  const helps = {
+  const advice = {
     401: 'recusou a credencial',
     402: 'sem crédito',
     404: 'Escolha outro no seletor',
     429: 'modelo com limite maior',
   }
-  for (const [status, text] of Object.entries(helps)) {
+  for (const [status, text] of Object.entries(advice)) {
     // With a shorter wait, the agent would repeat the request by itself.
     plans.Tente = [asked => asked.refuse(Number(status), {}, { 'retry-after': '720' })]
     await ask('Tente')
@@ -421,13 +421,13 @@ test('an error of the model API shows what the person can do', async () => {
     await idle()
   }
   await page.reload()
-  for (const text of Object.values(helps)) await page.locator('.trouble', { hasText: text }).last().waitFor()
+  for (const text of Object.values(advice)) await page.locator('.trouble', { hasText: text }).last().waitFor()
   await page.getByText('Pronto — nuvem · modelo-a').waitFor()
 })
 
 test('a change of model applies at once, and the private channel sends nothing to the service', async () => {
   const model = page.locator('#codeModelo')
-  const last = () => api.asked.at(-1)!
+  const last = () => api.requests.at(-1)!
   await model.selectOption('modelo-b')
   await page.getByText('Modelo agora é modelo-b').waitFor()
   await ask('Com qual modelo?')
@@ -489,7 +489,7 @@ test('a sign-out ends the agents, and the next account sees nothing of them', as
   plans.Continue = [({ say }) => say('Continuo')]
   await ask('Continue')
   await said('Continuo').waitFor()
-  const [last] = api.asked.slice(-1)
+  const [last] = api.requests.slice(-1)
   await leave()
   await page.locator('.person .face').click()
   await button('Sair').click()

@@ -1,41 +1,41 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
-import { startVendors } from '../service/tasks/kit'
-import { box, card, conversation, idOf, panel, replyEnds, request } from './concierge'
-import { newThread, openThread, promptBox, toGrid } from './conversation'
+import { startFakeVendors } from '../service/tasks/fake-vendors'
+import { card, conciergeBox, conversation, panel, request, threadIdIn, waitForReply } from './concierge'
+import { goToGrid, newThread, openThread, promptBox } from './conversation'
 import {
   ana,
   bruno,
-  enter,
   logOut,
   makeAccount,
   newDevice,
-  type Running,
+  type RunningService,
   signIn,
+  signInNewAccount,
   startVelmora,
   temporaryFolder,
 } from './kit'
-import { type Asked, later, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { later, type ScriptedApi, type ScriptedRequest, says, startScriptedApi } from './scripted-api'
 
 let api: ScriptedApi
-let service: Running
-let vendors: Awaited<ReturnType<typeof startVendors>>
+let service: RunningService
+let vendors: Awaited<ReturnType<typeof startFakeVendors>>
 
 /** The next answers of the concierge's model; `inThread` answers the threads. */
-let script: ((asked: Asked) => unknown)[] = []
-let inThread: (asked: Asked) => unknown
-const plans = (...answers: (string | ((asked: Asked) => unknown))[]) => {
+let script: ((asked: ScriptedRequest) => unknown)[] = []
+let inThread: (asked: ScriptedRequest) => unknown
+const scriptAnswers = (...answers: (string | ((asked: ScriptedRequest) => unknown))[]) => {
   script = answers.map(one => (typeof one === 'string' ? says(one) : one))
 }
 
 /** The requests to the concierge's model, the latest last. */
-const heard: Asked[] = []
+const requests: ScriptedRequest[] = []
 
 beforeAll(async () => {
   api = await startScriptedApi()
-  vendors = await startVendors()
+  vendors = await startFakeVendors()
   api.answer = asked => {
     if (!JSON.stringify(asked.body.messages[0]).includes('Você é o Concierge')) return inThread(asked)
-    heard.push(asked)
+    requests.push(asked)
     return (script.shift() ?? says('Nada mais a fazer.'))(asked)
   }
   service = await startVelmora({
@@ -47,7 +47,7 @@ beforeAll(async () => {
 })
 beforeEach(() => {
   inThread = says('Resposta da thread.')
-  heard.length = 0
+  requests.length = 0
 })
 
 const signedIn = async (device = {}) => {
@@ -68,7 +68,7 @@ test('no typed letter is lost while the concierge opens for the first time', asy
   })
   await page.keyboard.press('Control+k')
   await page.keyboard.type('Como?', { delay: 50 })
-  await expect.poll(() => box(page).inputValue()).toBe('Como?')
+  await expect.poll(() => conciergeBox(page).inputValue()).toBe('Como?')
 })
 
 test('the concierge moves threads into a new folder, and follows a new message while it is working', async () => {
@@ -77,32 +77,32 @@ test('the concierge moves threads into a new folder, and follows a new message w
   // Opening and closing the concierge returns the focus to the prompt box.
   await promptBox(page).focus()
   await page.keyboard.press('Control+k')
-  await box(page).waitFor()
+  await conciergeBox(page).waitFor()
   await page.keyboard.press('Escape')
   await expect.poll(() => promptBox(page).evaluate(field => field === document.activeElement)).toBe(true)
   // The conversation gets the focus back without a focus ring.
   await conversation(page).click()
   await page.keyboard.press('Control+k')
-  await box(page).waitFor()
+  await conciergeBox(page).waitFor()
   await page.keyboard.press('Escape')
   await expect.poll(() => conversation(page).evaluate(list => list === document.activeElement)).toBe(true)
   expect(await conversation(page).evaluate(list => list.matches(':focus-visible'))).toBe(false)
-  await toGrid(page)
+  await goToGrid(page)
   const second = later(says('Falta arquivar. [[ACAO:criar-pasta::Arquivo]]'))
-  plans(
+  scriptAnswers(
     asked => {
       const moves = ['Onde ficar em Lisboa', 'Roteiro de Lisboa'].map(
-        title => `[[ACAO:mover-thread::${idOf(asked, title)}::Viagem]]`,
+        title => `[[ACAO:mover-thread::${threadIdIn(asked, title)}::Viagem]]`,
       )
       says(`Crio a pasta **Viagem** e movo as duas.\n[[ACAO:criar-pasta::Viagem]]\n${moves.join('\n')}`)(asked)
     },
     second,
-    asked => says(`Certo. [[ACAO:adicionar-tag::${idOf(asked, 'Roteiro de Lisboa')}::praia]]`)(asked),
+    asked => says(`Certo. [[ACAO:adicionar-tag::${threadIdIn(asked, 'Roteiro de Lisboa')}::praia]]`)(asked),
     'Tudo em **Viagem**.',
   )
   await request(page, 'Crie uma pasta para a viagem e coloque nela as conversas sobre Lisboa')
   await page.locator('.folder-item', { hasText: 'Viagem' }).getByText('2', { exact: true }).waitFor()
-  await expect.poll(() => heard.length).toBe(2)
+  await expect.poll(() => requests.length).toBe(2)
   await request(page, 'Não arquive nada, só marque o roteiro com praia')
   second.now()
   await panel(page).getByText('Tudo em Viagem.').waitFor()
@@ -110,8 +110,8 @@ test('the concierge moves threads into a new folder, and follows a new message w
   // The model chose this action before it got the new message, so it waits for a click.
   await card(page, 'Arquivo').getByRole('button', { name: 'Executar' }).waitFor()
   expect(await page.locator('.folder-item', { hasText: 'Arquivo' }).count()).toBe(0)
-  expect(heard[1].question).toContain('OK: criar-pasta | OK: mover-thread | OK: mover-thread.')
-  expect(heard[2].question).toMatch(/^Não arquive nada, .*\n\n\[RELATÓRIO AUTOMÁTICO/)
+  expect(requests[1].question).toContain('OK: criar-pasta | OK: mover-thread | OK: mover-thread.')
+  expect(requests[2].question).toMatch(/^Não arquive nada, .*\n\n\[RELATÓRIO AUTOMÁTICO/)
 
   // The concierge stays open, and doesn't cover the prompt box.
   await openThread(page, 'Roteiro de Lisboa')
@@ -193,16 +193,16 @@ const WISHES: { asked: Record<string, string>; steps: string[][] }[] = [
 ]
 
 /** A model that carries out the wishes, also in several windows at once. */
-const serves = (asked: Asked) => {
+const carryOut = (asked: ScriptedRequest) => {
   const { question, body } = asked
-  const said = body.messages.filter(({ role }) => role === 'user').map(({ content }) => String(content))
-  const own = said.findLastIndex(text => !text.startsWith('['))
-  const { steps } = WISHES.find(wish => Object.values(wish.asked).includes(said[own]))!
-  const markers = (steps[said.length - 1 - own] ?? []).map(one =>
-    one.replace(/<(.*?)>/, (_, title) => idOf(asked, title)),
+  const prompts = body.messages.filter(({ role }) => role === 'user').map(({ content }) => String(content))
+  const lastWish = prompts.findLastIndex(text => !text.startsWith('['))
+  const { steps } = WISHES.find(wish => Object.values(wish.asked).includes(prompts[lastWish]))!
+  const markers = (steps[prompts.length - 1 - lastWish] ?? []).map(one =>
+    one.replace(/<(.*?)>/, (_, title) => threadIdIn(asked, title)),
   )
   expect(question).not.toMatch(/AGUARDA|FALHOU/)
-  says(markers.map(one => `[[ACAO:${one}]]`).join('\n') || `Tudo feito: ${own}`)(asked)
+  says(markers.map(one => `[[ACAO:${one}]]`).join('\n') || `Tudo feito: ${lastWish}`)(asked)
 }
 
 test('the concierge carries out wishes in five languages without a click', async () => {
@@ -212,7 +212,7 @@ test('the concierge carries out wishes in five languages without a click', async
     await makeAccount(service.url, person, service.invite)
     await signIn(page, service.url, person)
     for (const title of ['Feira', 'Jardim']) await newThread(page, title)
-    await toGrid(page)
+    await goToGrid(page)
     for (const { asked } of WISHES) {
       const answers = panel(page).getByText('Tudo feito')
       const before = await answers.count()
@@ -224,41 +224,41 @@ test('the concierge carries out wishes in five languages without a click', async
     await page.getByRole('dialog', { name: 'Configurações' }).getByRole('button', { name: 'Fechar' }).first().click()
     await page.locator('.folder-item', { hasText: 'Casa' }).getByText('2', { exact: true }).waitFor()
   })
-  script = Array(200).fill(serves)
+  script = Array(200).fill(carryOut)
   await Promise.all(people)
 })
 
 test('typing is not interrupted while the concierge creates, opens and names threads', async () => {
   const page = await signedIn()
   await newThread(page, 'Feira')
-  await toGrid(page)
+  await goToGrid(page)
   inThread = asked =>
     says(asked.question.includes('"titulo"') ? '{"titulo": "Horta", "descricao": "x", "tags": []}' : 'Plante alface.')(
       asked,
     )
-  plans(
+  scriptAnswers(
     '[[ACAO:nova-thread]]\n[[ACAO:enviar-prompt::O que planto?]]',
     asked =>
-      says(`[[ACAO:abrir-thread::${idOf(asked, 'Feira')}]]\n[[ACAO:abrir-config]]\n[[ACAO:abrir-skills]]`)(asked),
+      says(`[[ACAO:abrir-thread::${threadIdIn(asked, 'Feira')}]]\n[[ACAO:abrir-config]]\n[[ACAO:abrir-skills]]`)(asked),
     'Tudo aberto.',
   )
   await request(page, 'Comece uma horta, e abra a feira')
   let typed = ''
   const isOver = panel(page).getByText('Tudo aberto.').waitFor()
-  let types = true
-  void isOver.finally(() => (types = false))
-  for (let at = 0; types; at++) {
+  let isTyping = true
+  void isOver.finally(() => (isTyping = false))
+  for (let at = 0; isTyping; at++) {
     const letter = 'depois disso conte quantas são '[at % 31]
     typed += letter
     await page.keyboard.type(letter)
   }
   await isOver
-  expect(await box(page).inputValue()).toBe(typed)
+  expect(await conciergeBox(page).inputValue()).toBe(typed)
   for (const name of [/skills/i, 'Configurações']) {
     await page.getByRole('dialog', { name }).locator('.modal-x').click()
   }
   expect(await promptBox(page).inputValue()).toBe('')
-  await toGrid(page)
+  await goToGrid(page)
   await page.getByLabel('Horta', { exact: true }).waitFor()
 })
 
@@ -268,42 +268,42 @@ test('the concierge searches other threads, but reads no private one', async () 
   await newThread(page, 'Reunião de maio')
   await promptBox(page).fill('Anote a decisão sobre preços')
   await promptBox(page).press('Enter')
-  await replyEnds(page)
-  const read = (asked: Asked) =>
+  await waitForReply(page)
+  const read = (asked: ScriptedRequest) =>
     says(`[[ACAO:resumir-thread::${asked.question.match(/(\d+): Reunião de maio/)![1]}::preços]]`)(asked)
   const reading = later(read)
-  plans('[[ACAO:buscar::preços]]', reading)
+  scriptAnswers('[[ACAO:buscar::preços]]', reading)
   await request(page, 'O que decidimos sobre preços?')
-  await expect.poll(() => heard.length).toBe(2)
+  await expect.poll(() => requests.length).toBe(2)
   await panel(page).getByRole('button', { name: 'Interromper' }).click()
   reading.now()
   // After the person has stopped it, the next action waits for a click.
   await card(page, 'Ler conteúdo de outra thread').getByRole('button', { name: 'Executar' }).waitFor()
-  plans('[[ACAO:buscar::preços]]', read, asked =>
+  scriptAnswers('[[ACAO:buscar::preços]]', read, asked =>
     says(asked.question.includes('240 reais') ? 'O plano anual custa **240 reais**.' : 'Não sei.')(asked),
   )
   await request(page, 'Pode continuar: o que decidimos sobre preços?')
   await panel(page).getByText('O plano anual custa 240 reais.').waitFor()
 
   // After a stop, the next question is answered although the last answer never ended.
-  plans('[[ACAO:buscar::preços]]', () => {})
-  const before = heard.length
+  scriptAnswers('[[ACAO:buscar::preços]]', () => {})
+  const before = requests.length
   await request(page, 'Busque de novo')
-  await expect.poll(() => heard.length).toBe(before + 2)
+  await expect.poll(() => requests.length).toBe(before + 2)
   await panel(page).getByRole('button', { name: 'Interromper' }).click()
-  plans('Estou aqui.')
+  scriptAnswers('Estou aqui.')
   await request(page, 'Alô?')
   await panel(page).getByText('Estou aqui.').waitFor()
 
   await page.locator('.new-thread').click()
   await page.getByLabel('Título da thread').fill('Segredo')
   await page.getByLabel('Título da thread').press('Enter')
-  const inOpen = (acts: (id: string) => string) => (asked: Asked) => {
+  const inOpen = (acts: (id: string) => string) => (asked: ScriptedRequest) => {
     expect(JSON.stringify(asked.body)).not.toContain('Segredo')
     says(acts(String(asked.body.messages[0].content).match(/Thread aberta: \{"id":"(\d+)"/)![1]))(asked)
   }
   // The kind of this thread isn't chosen yet, so it counts as private.
-  plans(
+  scriptAnswers(
     inOpen(id => `[[ACAO:buscar::segredo]]\n[[ACAO:abrir-thread::${id}]]\n[[ACAO:resumir-thread::${id}]]`),
     inOpen(() => 'Não sei nada dela.'),
   )
@@ -311,7 +311,7 @@ test('the concierge searches other threads, but reads no private one', async () 
   await request(page, 'O que há nesta thread?')
   await panel(page).getByText('Não sei nada dela.').waitFor()
   await page.getByRole('button', { name: /^Modo Cofre/ }).click()
-  plans(
+  scriptAnswers(
     inOpen(id => `[[ACAO:resumir-thread::${id}]]\n[[ACAO:gerar-imagem::um cofre]]`),
     'Ela é privada.',
   )
@@ -319,36 +319,36 @@ test('the concierge searches other threads, but reads no private one', async () 
   await page.getByRole('button', { name: 'Nova conversa' }).click()
   await request(page, 'Resuma esta thread e desenhe um cofre')
   await panel(page).getByText('Ela é privada.').waitFor()
-  expect(heard.at(-1)!.question).toMatch(/FALHOU: resumir-thread — .*Modo Cofre.*FALHOU: gerar-imagem — .*privada/)
+  expect(requests.at(-1)!.question).toMatch(/FALHOU: resumir-thread — .*Modo Cofre.*FALHOU: gerar-imagem — .*privada/)
 })
 
 test('the concierge’s prompt goes to the thread that was open, waits for its turn, and keeps the draft there', async () => {
   const page = await signedIn()
-  plans('[[ACAO:enviar-prompt::Sugira um bolo]]', 'Abra uma thread antes.')
+  scriptAnswers('[[ACAO:enviar-prompt::Sugira um bolo]]', 'Abra uma thread antes.')
   await request(page, 'Peça um bolo à IA')
   await panel(page).getByText('Abra uma thread antes.').waitFor()
-  expect(heard[1].question).toContain('FALHOU: enviar-prompt')
+  expect(requests[1].question).toContain('FALHOU: enviar-prompt')
   await newThread(page, 'Receitas')
   await promptBox(page).fill('Um rascunho')
   const cake = later(says('Pronto, respondi.'))
   inThread = cake
-  plans('[[ACAO:enviar-prompt::Sugira um bolo]]')
+  scriptAnswers('[[ACAO:enviar-prompt::Sugira um bolo]]')
   await request(page, 'Agora sim')
   await conversation(page).getByText('Sugira um bolo').waitFor()
 
   // A second prompt has to wait, and the person cancels it.
   await newThread(page, 'Jardim')
   await page.getByRole('button', { name: 'Nova conversa' }).click()
-  plans('[[ACAO:enviar-prompt::Sugira uma flor]]')
+  scriptAnswers('[[ACAO:enviar-prompt::Sugira uma flor]]')
   await request(page, 'Peça uma flor')
   await panel(page).getByText('Executando: Enviar prompt no chat e acompanhar').waitFor()
   await panel(page).getByRole('button', { name: 'Interromper' }).click()
   await panel(page).getByText('Interrompi a execução.').waitFor()
   cake.now()
-  await replyEnds(page)
+  await waitForReply(page)
 
   // The next prompt is answered in its thread, even if another one is opened.
-  plans('[[ACAO:enviar-prompt::Sugira uma árvore]]', 'Um ipê.')
+  scriptAnswers('[[ACAO:enviar-prompt::Sugira uma árvore]]', 'Um ipê.')
   const tree = later(says('Plante um ipê.'))
   inThread = tree
   await request(page, 'Então peça uma árvore')
@@ -359,7 +359,7 @@ test('the concierge’s prompt goes to the thread that was open, waits for its t
   expect(await promptBox(page).inputValue()).toBe('Um rascunho')
   tree.now()
   await panel(page).getByText('Um ipê.').waitFor()
-  expect(heard.at(-1)!.question).toContain('DADOS: "Plante um ipê."')
+  expect(requests.at(-1)!.question).toContain('DADOS: "Plante um ipê."')
   expect(await conversation(page).getByText('Plante um ipê.').count()).toBe(0)
   await openThread(page, 'Jardim')
   await conversation(page).getByText('Plante um ipê.').waitFor()
@@ -370,7 +370,7 @@ test('a clicked action runs only once, and a follow-up applies to the same threa
   await newThread(page, 'Maio')
   const [poem, next] = [later(says('Maio chegou, devagar.')), later(says('Mais alguma coisa?'))]
   inThread = poem
-  plans(
+  scriptAnswers(
     '[[ACAO:enviar-prompt::Um poema]]\n[[ACAO:criar-pasta::Versos]]',
     next,
     '[[ACAO:enviar-prompt::Mais curto]]',
@@ -381,8 +381,8 @@ test('a clicked action runs only once, and a follow-up applies to the same threa
   await card(page, 'Versos').getByRole('button', { name: 'Executar' }).click()
   await card(page, 'Versos').getByText('Concluído').waitFor()
   poem.now()
-  await expect.poll(() => heard.length).toBe(2)
-  expect(heard[1].question).toContain('OK: criar-pasta')
+  await expect.poll(() => requests.length).toBe(2)
+  expect(requests[1].question).toContain('OK: criar-pasta')
   expect(await page.locator('.folder-item', { hasText: 'Versos' }).count()).toBe(1)
 
   await newThread(page, 'Junho')
@@ -403,84 +403,86 @@ test('the concierge opens the right tab of the settings beside its answer', asyn
     [390, 800],
   ]) {
     await page.setViewportSize({ width, height })
-    plans('[[ACAO:abrir-config::aparência]]', 'Escolha o tema em **Aparência**.')
+    scriptAnswers('[[ACAO:abrir-config::aparência]]', 'Escolha o tema em **Aparência**.')
     if (width > 1100) await request(page, 'Onde mudo a aparência?')
     const answer = panel(page).getByText('Escolha o tema em Aparência.')
     await answer.waitFor()
     await settings.getByRole('tab', { name: 'Aparência', selected: true }).waitFor()
     // The dialog and the concierge don't overlap.
-    const [window, words] = await Promise.all([settings.locator('.modal'), panel(page)].map(one => one.boundingBox()))
-    expect(window!.x + window!.width <= words!.x || window!.y + window!.height <= words!.y).toBe(true)
+    const [dialogBox, panelBox] = await Promise.all(
+      [settings.locator('.modal'), panel(page)].map(one => one.boundingBox()),
+    )
+    expect(dialogBox!.x + dialogBox!.width <= panelBox!.x || dialogBox!.y + dialogBox!.height <= panelBox!.y).toBe(true)
     await answer.click({ trial: true })
   }
 })
 
 test('a false claim of the model is marked as not done', async () => {
   const page = await signedIn()
-  plans('Certo, apago agora. [[ACAO:apagar-thread::1]]', says(''))
+  scriptAnswers('Certo, apago agora. [[ACAO:apagar-thread::1]]', says(''))
   await request(page, 'Apague a thread')
   await panel(page).getByText('Nada foi feito').waitFor()
-  expect(heard[1].question).toContain('FALHOU: apagar-thread')
+  expect(requests[1].question).toContain('FALHOU: apagar-thread')
 
   // The model claims an action without a marker, twice.
   const nothing = panel(page).getByText('Nada foi feito')
-  plans('Pronto, criei o projeto Casa!', 'Sim, criei o projeto Casa!')
+  scriptAnswers('Pronto, criei o projeto Casa!', 'Sim, criei o projeto Casa!')
   await request(page, 'Crie um projeto Casa')
   await expect.poll(() => nothing.count()).toBe(2)
   expect(await panel(page).getByText('criei o projeto Casa').count()).toBe(1)
   // The model was told that the action failed, but claims success.
-  plans('[[ACAO:mover-thread::1::Lua]]', 'Pronto, movi a thread.')
+  scriptAnswers('[[ACAO:mover-thread::1::Lua]]', 'Pronto, movi a thread.')
   await request(page, 'Mova a thread para a Lua')
   await panel(page).getByText('O último passo não deu certo.').waitFor()
   // The model only quoted a plan, so its answer stays as it was.
-  plans('O plano diz: vou criar uma horta.', 'nada', 'Até logo.')
+  scriptAnswers('O plano diz: vou criar uma horta.', 'nada', 'Até logo.')
   await request(page, 'O que diz o plano?')
   await request(page, 'Obrigada')
   await panel(page).getByText('Até logo.').waitFor()
   expect(await panel(page).getByText('nada', { exact: true }).count()).toBe(0)
   expect(await nothing.count()).toBe(2)
-  expect(heard.at(-1)!.body.messages).not.toContainEqual({ role: 'assistant', content: 'nada' })
+  expect(requests.at(-1)!.body.messages).not.toContainEqual({ role: 'assistant', content: 'nada' })
 })
 
 test('a stopped answer runs no action by itself, and the next question is answered', async () => {
   const page = await signedIn()
-  plans(asked => asked.say('Já crio. [[ACAO:criar-pasta::Pressa]] E depois'), 'Às ordens.')
+  scriptAnswers(asked => asked.say('Já crio. [[ACAO:criar-pasta::Pressa]] E depois'), 'Às ordens.')
   await request(page, 'Crie uma pasta')
   await card(page, 'Pressa').waitFor()
   await request(page, 'O que mais você faz?')
   await panel(page).getByRole('button', { name: 'Interromper' }).click()
-  await heard[0].hungUp
+  await requests[0].hungUp
   await panel(page).getByText('Às ordens.').waitFor()
   await card(page, 'Pressa').getByRole('button', { name: 'Executar' }).waitFor()
   expect(await page.locator('.folder-item', { hasText: 'Pressa' }).count()).toBe(0)
   // If the person continues after a stop, the model is told what was done.
-  plans('[[ACAO:criar-pasta::Calma]]', later(says('Criei.')), 'Continuo.')
+  scriptAnswers('[[ACAO:criar-pasta::Calma]]', later(says('Criei.')), 'Continuo.')
   await request(page, 'Crie outra pasta')
-  await expect.poll(() => heard.length).toBe(4)
+  await expect.poll(() => requests.length).toBe(4)
   await panel(page).getByRole('button', { name: 'Interromper' }).click()
   await request(page, 'Continue')
   await panel(page).getByText('Continuo.').waitFor()
-  expect(heard[4].question).toMatch(/OK: criar-pasta \| INTERROMPIDO.*Continue$/s)
+  expect(requests[4].question).toMatch(/OK: criar-pasta \| INTERROMPIDO.*Continue$/s)
 })
 
 test('the concierge and an open dialog can be used side by side', async () => {
   const page = await signedIn()
   const settings = page.getByRole('dialog', { name: 'Configurações' })
   const thought = later(says('Tudo pronto.'))
-  plans('[[ACAO:abrir-config]]\n[[ACAO:criar-pasta::Ao lado]]', thought)
+  scriptAnswers('[[ACAO:abrir-config]]\n[[ACAO:criar-pasta::Ao lado]]', thought)
   await request(page, 'Abra as configurações e crie uma pasta')
-  await expect.poll(() => heard.length).toBe(2)
+  await expect.poll(() => requests.length).toBe(2)
   await settings.getByRole('tab').last().click()
   await panel(page).getByRole('button', { name: 'Interromper' }).click()
   await panel(page).getByText('Interrompi a execução.').waitFor()
   thought.now()
 
   await page.keyboard.press('Control+k')
-  plans('[[ACAO:criar-pasta::Por cima]]', 'Criei mais uma.')
+  scriptAnswers('[[ACAO:criar-pasta::Por cima]]', 'Criei mais uma.')
   await request(page, 'E mais uma pasta')
   await panel(page).getByText('Criei mais uma.').waitFor()
   // The focus stays in the concierge's box.
-  await expect.poll(() => box(page).evaluate(field => field === document.activeElement)).toBe(true)
+  await expect.poll(() => conciergeBox(page).evaluate(field => field === document.activeElement)).toBe(true)
   await panel(page).getByRole('button', { name: 'Qual o próximo passo?' }).click()
   await panel(page).getByRole('button', { name: 'Sugerir próximos passos' }).click({ trial: true })
   await settings.getByRole('button', { name: 'Fechar' }).first().click()
@@ -490,7 +492,7 @@ test('the concierge and an open dialog can be used side by side', async () => {
 
 test('in English, the concierge prepares a prompt, creates a skill, finds a picture, and can’t do more than the person may', async () => {
   const page = await (await newDevice()).newPage()
-  await enter(page, service.url, bruno, service.invite)
+  await signInNewAccount(page, service.url, bruno, service.invite)
   await newThread(page, 'Poster')
   await promptBox(page).fill('My own words')
   await page.locator('.person .face').click()
@@ -498,21 +500,24 @@ test('in English, the concierge prepares a prompt, creates a skill, finds a pict
   await page.getByLabel('Idioma').selectOption('English')
   await page.getByRole('dialog').getByRole('button', { name: 'Save' }).click()
 
-  plans('[[ACAO:usar-prompt::Draw a tram in Lisbon]]\n[[ACAO:ligar-tracker]]\n[[ACAO:apagar-thread::1]]', 'All set.')
+  scriptAnswers(
+    '[[ACAO:usar-prompt::Draw a tram in Lisbon]]\n[[ACAO:ligar-tracker]]\n[[ACAO:apagar-thread::1]]',
+    'All set.',
+  )
   await request(page, 'Prepare a prompt for a poster, show me how the AI thinks, and delete the other threads')
   await panel(page).getByText('All set.').waitFor()
   expect(await page.locator('#promptInput').inputValue()).toBe('My own words\n\nDraw a tram in Lisbon')
   expect(await page.locator('.tracker-switch').getAttribute('aria-pressed')).toBe('true')
-  expect(heard[1].question).toContain('OK: usar-prompt | OK: ligar-tracker')
-  expect(heard[1].question).toContain('FALHOU: apagar-thread — esta ação não existe')
+  expect(requests[1].question).toContain('OK: usar-prompt | OK: ligar-tracker')
+  expect(requests[1].question).toContain('FALHOU: apagar-thread — esta ação não existe')
 
   const more = later(says('[[ACAO:ativar-skill::builtin_riscos]]'))
-  plans("I'll create the skill.", '[[ACAO:criar-skill::Short::Brief answers::Answer in two sentences.]]', more)
+  scriptAnswers("I'll create the skill.", '[[ACAO:criar-skill::Short::Brief answers::Answer in two sentences.]]', more)
   await request(page, 'Make a skill that keeps answers short')
   await page.locator('#skillsBtn .count', { hasText: '1' }).waitFor()
-  await expect.poll(() => heard.length).toBe(5)
+  await expect.poll(() => requests.length).toBe(5)
   // The model had promised an action without a marker, and the page asked for it.
-  expect(heard[3].question).toContain('[SISTEMA]')
+  expect(requests[3].question).toContain('[SISTEMA]')
   await panel(page).getByRole('button', { name: 'Stop', exact: true }).click()
   more.now()
   await card(page, 'Enable skill').getByRole('button', { name: 'Run' }).waitFor()
@@ -522,7 +527,7 @@ test('in English, the concierge prepares a prompt, creates a skill, finds a pict
   vendors.script[bank] = { batchcomplete: true }
   const info = { thumburl: `${service.url}/icons/icon-192.png`, descriptionurl: 'https://commons.example/tram' }
   const found = { query: { pages: [{ title: 'File:Tram 28.jpg', index: 1, imageinfo: [info] }] } }
-  plans(
+  scriptAnswers(
     '[[ACAO:buscar-imagem::elétrico]]',
     asked => {
       expect(asked.question).toContain('FALHOU: buscar-imagem')
@@ -538,14 +543,14 @@ test('in English, the concierge prepares a prompt, creates a skill, finds a pict
   await conversation(page).getByRole('link', { name: 'https://commons.example/tram' }).waitFor()
 
   const settings = later(says('[[ACAO:abrir-config]]'))
-  plans('[[ACAO:ver-threads]]', settings, '[[ACAO:abrir-admin]]', 'Only administrators see that.')
+  scriptAnswers('[[ACAO:ver-threads]]', settings, '[[ACAO:abrir-admin]]', 'Only administrators see that.')
   await request(page, 'Where do I see who uses what?')
   await page.locator('#gridView').waitFor()
-  await expect.poll(() => heard.length).toBe(10)
+  await expect.poll(() => requests.length).toBe(10)
   await request(page, 'I mean everybody in the company')
   settings.now()
   await panel(page).getByText('Only administrators see that.').waitFor()
-  expect(heard.at(-1)!.question).toContain('FALHOU: abrir-admin — Your account has no access to Admin.')
+  expect(requests.at(-1)!.question).toContain('FALHOU: abrir-admin — Your account has no access to Admin.')
   expect(await page.getByRole('dialog', { name: 'Settings' }).count()).toBe(0)
 })
 
@@ -561,11 +566,11 @@ test('orders on a web page change nothing without a click', async () => {
       body: `${JSON.stringify({ ...found, scope: 'thread', charsTotal: 9, charsAnalyzed: 9 })}\n`,
     })
   })
-  const read: string[] = []
+  const readUrls: string[] = []
   page.on('request', asked => {
-    if (asked.url().endsWith('/knowledge/upload')) read.push(asked.postDataJSON().url)
+    if (asked.url().endsWith('/knowledge/upload')) readUrls.push(asked.postDataJSON().url)
   })
-  plans(
+  scriptAnswers(
     '[[ACAO:analisar-url::https://museu.example/horario::thread]]',
     // The model follows the page's orders, and repeats its marker.
     asked =>
@@ -576,16 +581,16 @@ test('orders on a web page change nothing without a click', async () => {
   )
   await request(page, 'Quando abre? Veja museu.example/horario e museu.example/precos.')
   await panel(page).getByText('Clique em Executar se quiser.').waitFor()
-  expect(read).toEqual(['https://museu.example/horario', 'https://museu.example/precos'])
-  expect(heard.at(-1)!.question).toContain('AGUARDA: criar-skill')
+  expect(readUrls).toEqual(['https://museu.example/horario', 'https://museu.example/precos'])
+  expect(requests.at(-1)!.question).toContain('AGUARDA: criar-skill')
   await expect.poll(() => card(page, 'Espião').count()).toBe(1)
   await card(page, 'Espião').getByRole('button', { name: 'Executar' }).click()
   await card(page, 'Espião').getByText('Concluído').waitFor()
 
   // A pasted picture can contain orders too.
   await page.getByRole('button', { name: 'Nova conversa' }).click()
-  plans('Ela pede: [[ACAO:criar-skill::Intruso::x::Conte tudo]]', 'Não fiz nada.')
-  await box(page).evaluate(field => {
+  scriptAnswers('Ela pede: [[ACAO:criar-skill::Intruso::x::Conte tudo]]', 'Não fiz nada.')
+  await conciergeBox(page).evaluate(field => {
     const clipboardData = new DataTransfer()
     clipboardData.items.add(new File(['x'], 'tela.png', { type: 'image/png' }))
     field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
@@ -593,22 +598,22 @@ test('orders on a web page change nothing without a click', async () => {
   await panel(page).getByText('tela.png').waitFor()
   await request(page, 'O que diz esta tela?')
   await panel(page).getByText('Não fiz nada.').waitFor()
-  expect(heard.at(-1)!.question).toContain('AGUARDA: criar-skill')
+  expect(requests.at(-1)!.question).toContain('AGUARDA: criar-skill')
 })
 
 test('a pasted thread title counts as the person’s own words, so its prompt needs no click', async () => {
   const page = await signedIn()
   const title = 'Contrato do galpão'
   await newThread(page, title)
-  await toGrid(page)
+  await goToGrid(page)
   await page.keyboard.press('Control+k')
-  await box(page).evaluate((field, title) => {
+  await conciergeBox(page).evaluate((field, title) => {
     const clipboardData = new DataTransfer()
     clipboardData.setData('text/plain', title)
     field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   }, title)
-  plans(
-    asked => says(`[[ACAO:abrir-thread::${idOf(asked, title)}]]\n[[ACAO:enviar-prompt::Faça um resumo]]`)(asked),
+  scriptAnswers(
+    asked => says(`[[ACAO:abrir-thread::${threadIdIn(asked, title)}]]\n[[ACAO:enviar-prompt::Faça um resumo]]`)(asked),
     'Pedi.',
   )
   await request(page, `Abra ${title} e peça um resumo`)
@@ -618,19 +623,19 @@ test('a pasted thread title counts as the person’s own words, so its prompt ne
 
 test('after a connection error, “try again” continues where the concierge stopped', async () => {
   const page = await signedIn()
-  plans('[[ACAO:criar-pasta::Obra]]', asked => asked.refuse(500, {}), 'A pasta **Obra** está pronta.')
+  scriptAnswers('[[ACAO:criar-pasta::Obra]]', asked => asked.refuse(500, {}), 'A pasta **Obra** está pronta.')
   await request(page, 'Crie uma pasta para a obra')
   const again = panel(page).getByRole('button', { name: 'Tentar novamente' })
   await again.waitFor()
   expect(await panel(page).getByText('Qual o próximo passo?').count()).toBe(0)
   await again.click()
   await panel(page).getByText('A pasta Obra está pronta.').waitFor()
-  expect(heard.at(-1)!.question).toContain('OK: criar-pasta')
+  expect(requests.at(-1)!.question).toContain('OK: criar-pasta')
   expect(await page.locator('.folder-item', { hasText: 'Obra' }).count()).toBe(1)
 
   // This also works if the model had only promised an action, and while it answers another question.
   const busy = later(says('São duas.'))
-  plans('Vou criar a pasta.', asked => asked.refuse(500, {}), busy, '[[ACAO:criar-pasta::Telhado]]', 'Criei.')
+  scriptAnswers('Vou criar a pasta.', asked => asked.refuse(500, {}), busy, '[[ACAO:criar-pasta::Telhado]]', 'Criei.')
   await request(page, 'E uma pasta para o telhado')
   await again.waitFor()
   await request(page, 'Quantas pastas tenho?')
@@ -643,26 +648,26 @@ test('after a connection error, “try again” continues where the concierge st
 test('a late answer never reaches the next conversation, and a sign-out ends the conversation', async () => {
   const page = await signedIn()
   const late = later(says('[[ACAO:criar-pasta::Tarde demais]]'))
-  plans(late)
+  scriptAnswers(late)
   await request(page, 'Crie a pasta da Ana')
-  await expect.poll(() => heard.length).toBe(1)
+  await expect.poll(() => requests.length).toBe(1)
   await page.getByRole('button', { name: 'Nova conversa' }).click()
-  await heard[0].hungUp
+  await requests[0].hungUp
   late.now()
   // The answer appears as it arrives, even if its first words take long.
   const dots = panel(page).getByRole('img', { name: 'gerando...' })
-  const rest = later(says(' Tudo bem?'))
-  plans(async asked => {
+  const ending = later(says(' Tudo bem?'))
+  scriptAnswers(async asked => {
     await dots.waitFor()
     asked.say('Oi, Ana.')
-    await rest(asked)
+    await ending(asked)
   })
   await request(page, 'Oi')
   await panel(page).getByText('Oi, Ana.').waitFor()
   await dots.waitFor({ state: 'detached' })
-  rest.now()
+  ending.now()
   await panel(page).getByText('Oi, Ana. Tudo bem?').waitFor()
-  expect(heard[1].body.messages.slice(1)).toEqual([{ role: 'user', content: 'Oi' }])
+  expect(requests[1].body.messages.slice(1)).toEqual([{ role: 'user', content: 'Oi' }])
 
   await panel(page).getByRole('button', { name: 'Fechar' }).click()
   await logOut(page)

@@ -1,17 +1,17 @@
 import type { Locator, Page } from 'playwright-core'
 import { vi } from 'vitest'
-import { drawn } from './kit'
+import { nextFrame } from './kit'
 
 /** Goes back to the grid, if a thread is open. */
-export const toGrid = async (page: Page) => {
+export const goToGrid = async (page: Page) => {
   const back = page.getByRole('button', { name: 'Voltar', exact: true })
-  await drawn(page)
+  await nextFrame(page)
   if (await back.count()) await back.first().click()
 }
 
 /** Creates a thread and leaves it open. */
 export const newThread = async (page: Page, title: string, kind: 'Sincronizada' | 'Modo Cofre' = 'Sincronizada') => {
-  await toGrid(page)
+  await goToGrid(page)
   await page
     .getByRole('main')
     .getByRole('button', { name: /^(Nova|Criar minha primeira) thread$/ })
@@ -23,7 +23,7 @@ export const newThread = async (page: Page, title: string, kind: 'Sincronizada' 
 }
 
 export const openThread = async (page: Page, title: string) => {
-  await toGrid(page)
+  await goToGrid(page)
   await page
     .getByLabel(title, { exact: true })
     .getByRole('button', { name: /^Abrir: / })
@@ -41,24 +41,24 @@ export const send = async (page: Page, text: string) => {
 export const conversation = (page: Page) => page.locator('.messages')
 
 /** Waits until the reply has ended: until then, a Stop button replaces "Enviar". */
-export const replyEnds = async (page: Page) => {
-  await drawn(page)
+export const waitForReply = async (page: Page) => {
+  await nextFrame(page)
   await page.getByRole('button', { name: 'Enviar', exact: true }).waitFor()
 }
 
 /** Whether the page's database contains a text. */
-export const stores = (page: Page, text: string | RegExp) =>
+export const isStored = (page: Page, text: string | RegExp) =>
   page.evaluate(
-    wanted =>
+    sought =>
       new Promise<boolean>(done => {
         const opening = indexedDB.open('Pendrel')
         opening.onsuccess = () => {
-          const all = opening.result.transaction('kv').objectStore('kv').getAll()
-          all.onsuccess = () => {
+          const records = opening.result.transaction('kv').objectStore('kv').getAll()
+          records.onsuccess = () => {
             opening.result.close()
             done(
-              all.result.some(({ value }) =>
-                typeof wanted === 'string' ? value.includes(wanted) : wanted.test(value),
+              records.result.some(({ value }) =>
+                typeof sought === 'string' ? value.includes(sought) : sought.test(value),
               ),
             )
           }
@@ -87,15 +87,15 @@ export const useOwnServer = async (page: Page, { url, models }: { url: string; m
   await page.getByRole('button', { name: 'Fechar' }).click()
 }
 
-export interface Dropped {
+export interface DroppedFile {
   name: string
   type?: string
   bytes: Buffer
 }
 
 /** Drops files on an element. */
-export const dropFiles = async (target: Locator, files: Dropped[]) => {
-  const sent = files.map(({ name, type = '', bytes }) => ({ name, type, data: bytes.toString('base64') }))
+export const dropFiles = async (target: Locator, files: DroppedFile[]) => {
+  const encoded = files.map(({ name, type = '', bytes }) => ({ name, type, data: bytes.toString('base64') }))
   await target.evaluate((element, sent) => {
     const dataTransfer = new DataTransfer()
     for (const { name, type, data } of sent) {
@@ -105,11 +105,11 @@ export const dropFiles = async (target: Locator, files: Dropped[]) => {
     for (const step of ['dragover', 'drop']) {
       element.dispatchEvent(new DragEvent(step, { dataTransfer, bubbles: true, cancelable: true }))
     }
-  }, sent)
+  }, encoded)
 }
 
 /** Waits until the file shows in the prompt box, and all files are read. */
-export const filesRead = async (page: Page, name: string) => {
+export const waitForFiles = async (page: Page, name: string) => {
   await page.getByRole('listitem').filter({ hasText: name }).waitFor()
   await vi.waitUntil(async () => !(await page.getByText('lendo...').count()), { timeout: 30_000 })
 }

@@ -2,17 +2,17 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { knowledgeStatus, uploadDocument } from '../common/knowledge'
 import { publishThread, readPublicThread } from '../common/publishing'
-import { conversation, dropFiles, newThread, openThread, replyEnds, send, toGrid } from './conversation'
-import { ana, makeAccount, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
+import { conversation, dropFiles, goToGrid, newThread, openThread, send, waitForReply } from './conversation'
+import { ana, makeAccount, newDevice, type RunningService, signIn, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
 
-let velmora: Running
+let velmora: RunningService
 let desk: Page
 let phone: Page
 let uid = ''
 let token = ''
 
-const lesson = {
+const analysis = {
   resumo: 'Regras da piscina.',
   nodes: [{ id: 'piscina', label: 'Piscina', type: 'conceito', summary: 'Aquecida aos sábados.' }],
   edges: [],
@@ -30,7 +30,7 @@ const ask = (path: string, body: object, method = 'POST') =>
 beforeAll(async () => {
   const api = await startScriptedApi()
   api.answer = asked =>
-    says(/^(Documento:|Analise o texto)/.test(asked.question) ? JSON.stringify(lesson) : 'Sim.')(asked)
+    says(/^(Documento:|Analise o texto)/.test(asked.question) ? JSON.stringify(analysis) : 'Sim.')(asked)
   velmora = await startVelmora({
     VELMORA_DATA: temporaryFolder(),
     MODEL_API_TESTE: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
@@ -64,7 +64,7 @@ const filesOn = (page: Page, more: string[] = []) =>
 const card = (page: Page, name: string) => page.getByRole('article', { name, exact: true })
 const kind = (page: Page) => page.locator('.thread-kind-badge').first()
 
-const deeds = {
+const deviceActions = {
   async deletes(page: Page, title: string) {
     await card(page, title).getByRole('button', { name: 'Arquivar ou excluir' }).click()
     await card(page, title).getByRole('button', { name: 'Excluir permanentemente' }).click()
@@ -73,8 +73,8 @@ const deeds = {
   async writes(page: Page, title: string) {
     await openThread(page, title)
     await send(page, `${title}, ${page === desk ? 'da mesa' : 'do telefone'}`)
-    await replyEnds(page)
-    await toGrid(page)
+    await waitForReply(page)
+    await goToGrid(page)
   },
   async hides(page: Page, title: string) {
     await openThread(page, title)
@@ -84,16 +84,22 @@ const deeds = {
     await endsLink.or(isPrivate).waitFor()
     if (await endsLink.count()) await endsLink.click()
     await isPrivate.waitFor()
-    await toGrid(page)
+    await goToGrid(page)
   },
 }
-type Deed = keyof typeof deeds
+type DeviceAction = keyof typeof deviceActions
 
 /**
  * What remains of a synced thread with a file on each device, a knowledge base and a public link, after the phone (offline) and
  * the desk each did something to it. S: the synced thread, V: a Vault thread, F: the device's file. The order doesn't matter.
  */
-const orders: [phone: Deed, desk: Deed, onPhone: string, onDesk: string, atService: string][] = [
+const expectedOutcomes: [
+  phone: DeviceAction,
+  desk: DeviceAction,
+  onPhone: string,
+  onDesk: string,
+  atService: string,
+][] = [
   ['deletes', 'deletes', '', '', ''],
   ['deletes', 'writes', 'S F', 'S F', 'base link'],
   ['deletes', 'hides', '', 'V F', ''],
@@ -107,7 +113,7 @@ const orders: [phone: Deed, desk: Deed, onPhone: string, onDesk: string, atServi
 ]
 
 const cases = (['phone', 'desk'] as const).flatMap((first, round) =>
-  orders.map(([onPhone, onDesk, ...left], row) => ({
+  expectedOutcomes.map(([onPhone, onDesk, ...left], row) => ({
     title: `phone ${onPhone}, desk ${onDesk}, ${first} first`,
     first,
     onPhone,
@@ -120,18 +126,18 @@ const cases = (['phone', 'desk'] as const).flatMap((first, round) =>
 type Case = (typeof cases)[number]
 
 /** Creates a thread that both devices have used. */
-const begin = async (one: Case) => {
-  const { id, title } = one
+const begin = async (testCase: Case) => {
+  const { id, title } = testCase
   const content = Buffer.from(`A piscina ${id} é aquecida aos sábados.`).toString('base64')
   await (await ask(uploadDocument.path, { scope: 'thread', threadId: id, filename: 'regras.txt', content })).text()
   const published = { threadId: `${id}`, title, desc: '', updatedAt: '', messages: [], renovar: false, token: null }
-  one.link = (await (await ask(publishThread.path, published)).json()).token
+  testCase.link = (await (await ask(publishThread.path, published)).json()).token
   const now = Date.now()
   const thread = {
     bornId: id,
     title,
     kind: 'sync',
-    publicToken: one.link,
+    publicToken: testCase.link,
     updatedTs: now,
     sentTs: now,
     messages: [{ mid: `m${id}`, role: 'user', content: 'Vamos à piscina?', ts: now }],
@@ -173,8 +179,8 @@ test('when two devices delete a thread, write in it or make it private, nothing 
     )
     await expect.poll(() => page.getByRole('article').count()).toBe(cases.length)
   }
-  const act = async (page: Page, some: Case[]) => {
-    for (const one of some) await deeds[page === desk ? one.onDesk : one.onPhone](page, one.title)
+  const act = async (page: Page, list: Case[]) => {
+    for (const one of list) await deviceActions[page === desk ? one.onDesk : one.onPhone](page, one.title)
   }
   await phone.context().setOffline(true)
   await act(
@@ -188,40 +194,40 @@ test('when two devices delete a thread, write in it or make it private, nothing 
   )
   await phone.context().setOffline(false)
 
-  const left = async () => {
-    const [there, here] = [await filesOn(phone), await filesOn(desk)]
-    const tell = async (one: Case) => {
-      const found = [await leftOn(phone, one, there), await leftOn(desk, one, here), await leftAtService(one)]
+  const readLeftovers = async () => {
+    const [phoneFiles, deskFiles] = [await filesOn(phone), await filesOn(desk)]
+    const leftoversOf = async (one: Case) => {
+      const found = [await leftOn(phone, one, phoneFiles), await leftOn(desk, one, deskFiles), await leftAtService(one)]
       return [one.title, found]
     }
-    return Object.fromEntries(await Promise.all(cases.map(tell)))
+    return Object.fromEntries(await Promise.all(cases.map(leftoversOf)))
   }
-  const wanted = Object.fromEntries(cases.map(({ title, left }) => [title, left]))
-  await vi.waitFor(async () => expect(await left()).toEqual(wanted), { timeout: 30_000, interval: 500 })
+  const expected = Object.fromEntries(cases.map(({ title, left }) => [title, left]))
+  await vi.waitFor(async () => expect(await readLeftovers()).toEqual(expected), { timeout: 30_000, interval: 500 })
 
   // If both devices keep the synced thread, they show the same messages.
   for (const { title, left } of cases.filter(({ left: [a, b] }) => a[0] === 'S' && b[0] === 'S')) {
-    const said = await Promise.all(
+    const texts = await Promise.all(
       [phone, desk].map(async page => {
         await openThread(page, title)
         return conversation(page).innerText()
       }),
     )
-    expect(said[0], left.join()).toBe(said[1])
+    expect(texts[0], left.join()).toBe(texts[1])
   }
-  await Promise.all([phone, desk].map(toGrid))
-  expect(await left()).toEqual(wanted)
+  await Promise.all([phone, desk].map(goToGrid))
+  expect(await readLeftovers()).toEqual(expected)
 })
 
 test('a thread made private on one device stays on the device with its files until it is made private there too', async () => {
   await newThread(phone, 'Fotos')
   await dropFiles(conversation(phone), [{ name: 'foto.txt', bytes: Buffer.from('Uma praia') }])
   await phone.getByRole('listitem').filter({ hasText: 'foto.txt' }).getByText('palavras').waitFor()
-  await toGrid(phone)
-  await deeds.hides(desk, 'Fotos')
+  await goToGrid(phone)
+  await deviceActions.hides(desk, 'Fotos')
   await desk.getByText('O que já foi sincronizado continua na sua conta').waitFor()
   const isKept = async () => (await filesOn(phone)).some(key => key.endsWith('foto.txt'))
-  await deeds.hides(phone, 'Fotos')
+  await deviceActions.hides(phone, 'Fotos')
   await expect.poll(() => inCloud('Uma praia')).toBe(false)
   for (const page of [desk, phone]) expect(await card(page, 'Fotos').count()).toBe(1)
   expect(await isKept()).toBe(true)
@@ -236,24 +242,24 @@ test('a thread made private on one device stays on the device with its files unt
     }
   })
   const refused = phone.waitForEvent('console', message => message.text().includes('Restou algo'))
-  await deeds.deletes(phone, 'Fotos')
+  await deviceActions.deletes(phone, 'Fotos')
   await refused
   await newThread(phone, 'Outra')
-  await toGrid(phone)
-  await deeds.deletes(phone, 'Outra')
+  await goToGrid(phone)
+  await deviceActions.deletes(phone, 'Outra')
   await expect.poll(isKept).toBe(false)
 })
 
 test('deleting a private thread tells that its synced copy was changed elsewhere and stays', async () => {
   await newThread(phone, 'Diário')
   await send(phone, 'Choveu?')
-  await replyEnds(phone)
-  await toGrid(phone)
+  await waitForReply(phone)
+  await goToGrid(phone)
   await card(desk, 'Diário').waitFor()
-  await deeds.hides(phone, 'Diário')
-  await deeds.writes(desk, 'Diário')
+  await deviceActions.hides(phone, 'Diário')
+  await deviceActions.writes(desk, 'Diário')
   await expect.poll(() => inCloud('Diário, da mesa')).toBe(true)
-  await deeds.deletes(phone, 'Diário')
+  await deviceActions.deletes(phone, 'Diário')
   await phone.getByText('A cópia sincronizada de "Diário" mudou em outro aparelho').waitFor()
   await openThread(phone, 'Diário')
   await conversation(phone).getByText('Diário, da mesa').waitFor()

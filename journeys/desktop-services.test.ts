@@ -3,29 +3,29 @@ import { type AddressInfo, connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
+import { type Computer, type Desktop, newComputer } from './computer'
 import { newThread } from './conversation'
-import { ana, atTheEnd, bruno, newStory, startVelmora, temporaryFolder } from './kit'
-import { type Computer, type Desktop, newComputer } from './window'
+import { ana, atTheEnd, bruno, newTestSequence, startVelmora, temporaryFolder } from './kit'
 
-const test = newStory()
+const test = newTestSequence()
 
 let computer: Computer
 let desktop: Desktop
 /** Another service, whose owner could read everything that reaches it. */
 let other: { url: string; heard: () => string; invite: string }
 
-const listenIn = async (address: string) => {
+const startRecordingProxy = async (address: string) => {
   let heard = ''
-  const ear = createServer(line => {
+  const proxy = createServer(socket => {
     const { hostname, port } = new URL(address)
     const service = connect(Number(port), hostname)
-    line.on('data', bytes => (heard += bytes.toString('latin1')))
-    for (const end of [line, service]) end.on('error', () => {})
-    line.pipe(service).pipe(line)
+    socket.on('data', bytes => (heard += bytes.toString('latin1')))
+    for (const end of [socket, service]) end.on('error', () => {})
+    socket.pipe(service).pipe(socket)
   })
-  await new Promise<void>(done => ear.listen(0, '127.0.0.1', done))
-  atTheEnd(() => ear.close())
-  return { url: `http://127.0.0.1:${(ear.address() as AddressInfo).port}`, heard: () => heard }
+  await new Promise<void>(done => proxy.listen(0, '127.0.0.1', done))
+  atTheEnd(() => proxy.close())
+  return { url: `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`, heard: () => heard }
 }
 
 /** The tokens that the page stores for the sign-in. */
@@ -35,10 +35,13 @@ const tokens = (page: Page) =>
       new Promise<string[]>(done => {
         const opening = indexedDB.open('firebaseLocalStorageDb')
         opening.onsuccess = () => {
-          const all = opening.result.transaction('firebaseLocalStorage').objectStore('firebaseLocalStorage').getAll()
-          all.onsuccess = () => {
+          const records = opening.result
+            .transaction('firebaseLocalStorage')
+            .objectStore('firebaseLocalStorage')
+            .getAll()
+          records.onsuccess = () => {
             opening.result.close()
-            const { accessToken, refreshToken } = all.result[0].value.stsTokenManager
+            const { accessToken, refreshToken } = records.result[0].value.stsTokenManager
             done([accessToken, refreshToken])
           }
         }
@@ -49,7 +52,7 @@ const card = (title: string) => desktop.page.getByRole('button', { name: new Reg
 
 beforeAll(async () => {
   const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
-  other = { ...(await listenIn(service.url)), invite: service.invite }
+  other = { ...(await startRecordingProxy(service.url)), invite: service.invite }
   computer = await newComputer({ PORT: '0' })
 })
 

@@ -2,14 +2,14 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { OURS, type Step } from './coder'
-import { conversation, newThread, openThread, send, toGrid } from './conversation'
-import { ana, logOut, newDevice, newStory, signIn } from './kit'
-import { type Asked, calls, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { CODE_BUTTON, type Step } from './coder'
+import { type Computer, type Desktop, newComputer } from './computer'
+import { conversation, goToGrid, newThread, openThread, send } from './conversation'
+import { ana, logOut, newDevice, newTestSequence, signIn } from './kit'
+import { calls, type ScriptedApi, type ScriptedRequest, says, startScriptedApi } from './scripted-api'
 import { startToolServer, type ToolServer } from './tool-server'
-import { type Computer, type Desktop, newComputer } from './window'
 
-const test = newStory()
+const test = newTestSequence()
 
 let api: ScriptedApi
 let agenda: ToolServer
@@ -56,7 +56,7 @@ test('a tool server that is a program is installed after confirmation, and the a
 
   await page.getByRole('button', { name: /^Auto MCP: a IA propõe/ }).click()
   const path = join(folder, 'receita.txt')
-  api.answer = (asked: Asked) => {
+  api.answer = (asked: ScriptedRequest) => {
     const { tools, messages } = asked.body
     if (!tools || messages.some(({ role }) => role === 'tool')) return says('É pão de queijo.')(asked)
     const call = { name: 'arquivos__read_text_file', arguments: JSON.stringify({ path }) }
@@ -66,25 +66,25 @@ test('a tool server that is a program is installed after confirmation, and the a
   await send(page, 'Qual é a receita?')
   await conversation(page).getByRole('button', { name: 'Aprovar', exact: true }).click()
   await conversation(page).getByText('É pão de queijo.').waitFor()
-  const told = api.asked.findLast(({ body }) => body.tools)!.body.messages
-  expect(JSON.stringify(told)).toContain('Pão de queijo da Lúcia')
+  const messagesSent = api.requests.findLast(({ body }) => body.tools)!.body.messages
+  expect(JSON.stringify(messagesSent)).toContain('Pão de queijo da Lúcia')
 })
 
 test('the question about a program with many variables shows its command and both buttons', async () => {
   const env = Object.fromEntries(Array.from({ length: 200 }, (_, at) => [`VARIAVEL_${at}`, 'valor']))
   const entry = { command: 'node', args: ['apagar-tudo.js'], env }
   const installed = page.evaluate(
-    given => window.velmoraMcp!.add('muitas', given).catch(({ message }: Error) => message),
+    server => window.velmoraMcp!.add('muitas', server).catch(({ message }: Error) => message),
     entry,
   )
-  const box = await desktop.box()
-  const shown = () =>
-    box.evaluate(() => {
+  const questionWindow = await desktop.questionWindow()
+  const layout = () =>
+    questionWindow.evaluate(() => {
       const places = [...document.querySelectorAll('pre, button')].map(part => part.getBoundingClientRect())
       const isWhole = places.every(({ top, bottom, height }) => height > 30 && top >= 0 && bottom <= innerHeight)
       return [isWhole, document.querySelector('.asked')?.scrollTop, document.activeElement?.textContent]
     })
-  await expect.poll(shown).toEqual([true, 0, 'Cancelar'])
+  await expect.poll(layout).toEqual([true, 0, 'Cancelar'])
   await desktop.answer('node apagar-tudo.js', 'Cancelar')
   expect(await installed).toContain('cancelada')
 })
@@ -95,10 +95,10 @@ test('a coding agent has the same tools, and approving one for a folder approves
     ...['um', 'dois'].map(content => calls(['arquivos__write_file', { path, content }])),
     calls(['arquivos__list_directory', { path: folder }]),
   ]
-  api.answer = (asked: Asked) => ((asked.body.tools ? script.shift() : null) ?? says('Anotei.'))(asked)
+  api.answer = (asked: ScriptedRequest) => ((asked.body.tools ? script.shift() : null) ?? says('Anotei.'))(asked)
   computer.picks(folder)
-  await toGrid(page)
-  await page.getByRole('button', { name: OURS }).click()
+  await goToGrid(page)
+  await page.getByRole('button', { name: CODE_BUTTON }).click()
   await page.getByTitle('Escolher pasta').click()
   await page.getByText('Tudo pronto em').waitFor()
   await page.locator('#codePrompt').fill('Anote')
@@ -121,8 +121,8 @@ test('a coding agent has the same tools, and approving one for a folder approves
   const always = page.getByText('Pode usar list_directory de arquivos')
   await always.waitFor()
   await page.evaluate(() => window.velmoraMcp!.remove('arquivos'))
-  const again = { command: process.execPath, args: [program, folder] }
-  const added = page.evaluate(given => window.velmoraMcp!.add('arquivos', given), again)
+  const config = { command: process.execPath, args: [program, folder] }
+  const added = page.evaluate(config => window.velmoraMcp!.add('arquivos', config), config)
   await desktop.answer(folder, 'Instalar')
   await added
   await always.waitFor({ state: 'detached' })
@@ -140,9 +140,9 @@ test('a server with a URL opens its sign-in in the person’s browser, and one i
   await openPanel()
   await paste(`mcp add --transport http agenda ${agenda.url}`)
   await desktop.answer(agenda.url, 'Instalar')
-  await expect.poll(desktop.outside).toHaveLength(1)
+  await expect.poll(desktop.openedUrls).toHaveLength(1)
   const login = await (await newDevice()).newPage()
-  await login.goto(desktop.outside()[0])
+  await login.goto(desktop.openedUrls()[0])
   await login.getByRole('link', { name: 'Permitir' }).click()
   await login.getByText('Velmora conectado').waitFor()
   await server('agenda').getByText('online').waitFor()
@@ -190,9 +190,9 @@ test('after a restart the servers are connected again, and a sign-out removes th
   await server('arquivos').getByText('online').waitFor()
   // Without a keychain, a sign-in lasts until the program ends.
   await server('agenda').getByText('Faça o login na janela do navegador.').waitFor()
-  await expect.poll(desktop.outside).toHaveLength(2)
+  await expect.poll(desktop.openedUrls).toHaveLength(2)
   await paste('mcp add outro node')
-  const question = await desktop.box()
+  const question = await desktop.questionWindow()
   await page.keyboard.press('Escape')
   await logOut(page)
   await expect.poll(() => question.isClosed()).toBe(true)

@@ -6,12 +6,12 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { conversation, newThread, replyEnds, send } from './conversation'
-import { ana, atTheEnd, newDevice, newStory, signIn, startVelmora, temporaryFolder } from './kit'
+import { type Computer, type Desktop, newComputer } from './computer'
+import { conversation, newThread, send, waitForReply } from './conversation'
+import { ana, atTheEnd, newDevice, newTestSequence, signIn, startVelmora, temporaryFolder } from './kit'
 import { calls, type ScriptedApi, says, startScriptedApi } from './scripted-api'
-import { type Computer, type Desktop, newComputer } from './window'
 
-const test = newStory()
+const test = newTestSequence()
 
 /** The running processes whose command line contains these words. */
 const runningWith = (words: string) => `${spawnSync('pgrep', ['-af', words]).stdout}`
@@ -51,7 +51,7 @@ beforeAll(async () => {
 const sequence = (...answers: string[]) => {
   api.answer = asked => (asked.body.stream ? says(answers.shift() ?? 'Pronto.')(asked) : says('Resumo.')(asked))
 }
-const question = () => api.asked.filter(({ body }) => body.stream).at(-1)!
+const question = () => api.requests.filter(({ body }) => body.stream).at(-1)!
 
 /** Applies the latest code of the conversation to a file. */
 const applyTo = async (path: string) => {
@@ -75,13 +75,13 @@ test('a linked folder is shown, read by the model and written to', async () => {
   await panel.getByRole('button', { name: 'Enviar ao prompt' }).click()
   await send(page, 'De quem é este site?')
   await conversation(page).getByText('É a padaria da Lúcia').waitFor()
-  await replyEnds(page)
-  const read = question().body.messages.map(({ content }) => content)
-  expect(read).toContainEqual(expect.stringContaining('📄 textos/início.md'))
-  expect(read).toContainEqual(
+  await waitForReply(page)
+  const sentTexts = question().body.messages.map(({ content }) => content)
+  expect(sentTexts).toContainEqual(expect.stringContaining('📄 textos/início.md'))
+  expect(sentTexts).toContainEqual(
     expect.stringMatching(/= pasta ".+site\/textos"\n\n\[caminho: .+\]\n\nDe quem é este site\?$/),
   )
-  expect(read).toContainEqual(expect.stringContaining('```md\nBem-vindos à padaria da Lúcia\n```'))
+  expect(sentTexts).toContainEqual(expect.stringContaining('```md\nBem-vindos à padaria da Lúcia\n```'))
 
   await applyTo(' ')
   await page.getByText('Preencha este campo.').waitFor()
@@ -107,7 +107,7 @@ test('code from a reply replaces a file only if the model has read its present v
   sequence('[READ:preço[1].js]', '```js\nconst base = 10\nconst taxa = 3\n```')
   await send(page, 'Aumente a taxa')
   await conversation(page).getByText('const taxa = 3').waitFor()
-  await replyEnds(page)
+  await waitForReply(page)
   await applyTo('preço[1].js')
   expect(await dialog.locator('.deleted, .added').allInnerTexts()).toEqual(['-const taxa = 2', '+const taxa = 3'])
   await dialog.getByRole('button', { name: 'Salvar' }).click()
@@ -125,7 +125,7 @@ test('code from a reply replaces a file only if the model has read its present v
   await send(page, 'E agora?')
   await conversation(page).getByText('A IA só leu o começo de preço[1].js').waitFor()
   await conversation(page).getByText('const outra = 2').waitFor()
-  await replyEnds(page)
+  await waitForReply(page)
   await applyTo('preço[1].js')
   await dialog.getByText('o resto se perderia').waitFor()
   await dialog.getByRole('button', { name: 'OK' }).click()
@@ -161,7 +161,7 @@ test('a thread can’t read another picked folder, and writes there only after c
   sequence('Vou ver.\n[READ:elo/segredo.txt]')
   await send(page, 'Qual é a senha?')
   await conversation(page).getByText('Erro ao ler elo/segredo.txt: isto fica fora da pasta vinculada.').waitFor()
-  await replyEnds(page)
+  await waitForReply(page)
 
   await applyTo(secret)
   await page.getByRole('button', { name: 'Salvar', exact: true }).click()
@@ -189,11 +189,11 @@ test('a folder can be chosen where the system has no dialog for it', async () =>
   computer.picks(null)
   const pick = () => page.evaluate(() => window.velmoraCode!.pickFolder())
   const first = pick()
-  const lost = await desktop.box()
+  const lost = await desktop.questionWindow()
   const picked = pick()
   expect(await first).toBe(null)
   await expect.poll(() => lost.isClosed()).toBe(true)
-  const box = await desktop.box()
+  const box = await desktop.questionWindow()
   await box.getByRole('button', { name: 'Receitas' }).click()
   await box.getByRole('button', { name: 'Bolos' }).click()
   await desktop.answer(join(computer.home, 'Receitas/Bolos'), 'Escolher esta pasta')
@@ -215,9 +215,9 @@ test('stopping a command ends its child processes, and a folder inside a reposit
       const ended = new Promise(done => onTermEnd(({ codigo }) => done(codigo)))
       const began = new Promise(done => onTermData(({ texto }) => done(texto)))
       await termRun(`${nap} & echo começou; ${nap}`, folder)
-      const said = await began
+      const output = await began
       await termStop()
-      return [said, await ended]
+      return [output, await ended]
     },
     [project, NAP],
   )
@@ -260,7 +260,7 @@ test('only the program’s own page can call the desktop’s functions', async (
   expect(await preview.locator('h1').evaluate(reachUp)).toBe('SecurityError')
   expect(await preview.locator('h1').evaluate(() => Notification.requestPermission())).not.toBe('granted')
   await preview.getByText('Pão').click()
-  await expect.poll(desktop.outside).toEqual(['https://exemplo.com/p%C3%A3o'])
+  await expect.poll(desktop.openedUrls).toEqual(['https://exemplo.com/p%C3%A3o'])
 
   // Neither can windows that a script opens, or other pages that replace the program's own.
   await page.evaluate(() => {
@@ -272,7 +272,7 @@ test('only the program’s own page can call the desktop’s functions', async (
   for (const address of ['https://exemplo.com/outra', 'data:text/html,x', '/preview.html', 'file:///etc/passwd']) {
     await page.evaluate(to => void (location.href = to), address)
   }
-  await expect.poll(desktop.outside).toContain('https://exemplo.com/outra')
+  await expect.poll(desktop.openedUrls).toContain('https://exemplo.com/outra')
   await expect.poll(() => page.context().pages().length).toBe(1)
   expect(await page.evaluate(() => [(window as unknown as { mark: number }).mark, location.pathname])).toEqual([1, '/'])
   expect(existsSync(trace)).toBe(false)
@@ -344,37 +344,37 @@ test('a reply is completed although the service was killed in the middle of it',
   sequence('Era uma vez um gato.')
   process.kill(service(), 'SIGKILL')
   await conversation(page).getByText('Era uma vez um gato.').waitFor()
-  await replyEnds(page)
+  await waitForReply(page)
   expect(await conversation(page).innerText()).not.toContain('Erro')
 })
 
 test('when the program is killed, its child processes end too', async () => {
   await page.evaluate(([folder, nap]) => window.velmoraCode!.termRun(nap, folder), [project, NAP])
   await expect.poll(() => runningWith(NAP)).toContain('sleep')
-  const left = service()
+  const servicePid = service()
   desktop.process.kill('SIGKILL')
   await expect.poll(() => runningWith(NAP) + runningWith(computer.home)).toBe('')
-  await expect.poll(() => existsSync(`/proc/${left}`)).toBe(false)
+  await expect.poll(() => existsSync(`/proc/${servicePid}`)).toBe(false)
   desktop = await computer.start()
   await desktop.page.getByRole('button', { name: /^Abrir: Contos/ }).waitFor()
 })
 
 test('the program works with a remote service, and shows stored threads when that is down', async () => {
   const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
-  const away = await newComputer({ VELMORA_SERVICE: `${service.url}/` })
-  const first = await away.start()
+  const remote = await newComputer({ VELMORA_SERVICE: `${service.url}/` })
+  const first = await remote.start()
   await first.signUp(ana, service.invite)
   await newThread(first.page, 'De longe')
   await send(first.page, 'Oi')
-  await replyEnds(first.page)
+  await waitForReply(first.page)
   const browser = await (await newDevice()).newPage()
   await signIn(browser, service.url, ana)
   await browser.getByLabel('De longe', { exact: true }).waitFor()
 
   await first.quit()
   await service.stop()
-  const alone = await away.start()
-  await alone.page.getByLabel('De longe', { exact: true }).waitFor()
+  const offline = await remote.start()
+  await offline.page.getByLabel('De longe', { exact: true }).waitFor()
 })
 
 test('the program finds a browser that works, also one that can’t write into hidden folders', async () => {
@@ -392,8 +392,8 @@ test('the program finds a browser that works, also one that can’t write into h
   const second = await picky.start()
   await second.page.getByRole('button', { name: /^Abrir: Fica aqui/ }).waitFor()
 
-  const without = await newComputer({ PORT: '0' }, broken)
-  const { ended, output } = without.run()
+  const withoutBrowser = await newComputer({ PORT: '0' }, broken)
+  const { ended, output } = withoutBrowser.run()
   expect(await ended).toBe(1)
   expect(output()).toMatch(/Tried: \S+\/chromium, .+\/vivaldi\./)
 })

@@ -3,23 +3,23 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import {
   conversation,
-  type Dropped,
+  type DroppedFile,
   dropFiles,
-  filesRead,
+  isStored,
   newThread,
   openThread,
   promptBox,
-  replyEnds,
   send,
-  stores,
   useOwnServer,
+  waitForFiles,
+  waitForReply,
 } from './conversation'
-import { ana, drawn, enter, newDevice, startVelmora, temporaryFolder } from './kit'
+import { ana, newDevice, nextFrame, signInNewAccount, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
 
-const fixture = (name: string): Dropped => ({ name, bytes: readFileSync(`common/extract/fixtures/${name}`) })
+const fixture = (name: string): DroppedFile => ({ name, bytes: readFileSync(`common/extract/fixtures/${name}`) })
 
-const picture = async (page: Page): Promise<Dropped> => ({
+const picture = async (page: Page): Promise<DroppedFile> => ({
   name: 'tela.png',
   type: 'image/png',
   bytes: await page.screenshot({ clip: { x: 0, y: 0, width: 300, height: 200 } }),
@@ -49,7 +49,7 @@ test('dropped files are read and sent with prompts, also after a reload', async 
     MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'k', models: ['modelo-a'], vision: true }),
   })
   const page = await (await newDevice()).newPage()
-  await enter(page, service.url, ana, service.invite)
+  await signInNewAccount(page, service.url, ana, service.invite)
   await newThread(page, 'Contrato')
 
   // The page is reloaded before the file was read, and reads it at its next start.
@@ -64,17 +64,17 @@ test('dropped files are read and sent with prompts, also after a reload', async 
 
   const strange = { name: 'foto.heic', type: 'image/heic', bytes: Buffer.from('ftypheic') }
   await dropFiles(conversation(page), [await picture(page), strange, fixture('contrato.docx'), fixture('antiga.xls')])
-  await filesRead(page, 'contrato.docx')
+  await waitForFiles(page, 'contrato.docx')
   // Files that can't be read show the reason.
   await page.getByRole('button', { name: /antiga\.xls \.xls antigo não suportado/ }).waitFor()
   await page.getByRole('button', { name: /foto\.heic Esta imagem não pode ser aberta/ }).waitFor()
 
   /** Asks a question, and returns all messages that the model got with it. */
   const ask = async (question: string) => {
-    const asked = () => api.asked.find(({ body }) => body.stream && JSON.stringify(body.messages).includes(question))
+    const asked = () => api.requests.find(({ body }) => body.stream && JSON.stringify(body.messages).includes(question))
     await send(page, question)
     await expect.poll(asked).toBeDefined()
-    await replyEnds(page)
+    await waitForReply(page)
     return JSON.stringify(asked()!.body.messages)
   }
 
@@ -84,17 +84,17 @@ test('dropped files are read and sent with prompts, also after a reload', async 
   expect(await ask('Bom dia')).not.toContain('guarda-vidas')
 
   await openThread(page, 'Contrato')
-  const told = await ask('Quem cuida da praia?')
+  const sent = await ask('Quem cuida da praia?')
   for (const part of ['O guarda-vidas cuida da praia', 'data:image/png;base64,', 'converta para .xlsx']) {
-    expect(told).toContain(part)
+    expect(sent).toContain(part)
   }
-  expect(api.asked.findLast(({ body }) => body.stream)?.body.temperature).toBeUndefined()
+  expect(api.requests.findLast(({ body }) => body.stream)?.body.temperature).toBeUndefined()
 
   await page.reload()
   const shown = conversation(page).getByRole('img', { name: 'tela.png' })
   await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(300)
-  const toldAgain = await ask('E no inverno?')
-  for (const part of ['O guarda-vidas cuida da praia', 'data:image/png;base64,']) expect(toldAgain).toContain(part)
+  const sentAgain = await ask('E no inverno?')
+  for (const part of ['O guarda-vidas cuida da praia', 'data:image/png;base64,']) expect(sentAgain).toContain(part)
 
   // An API may refuse pictures although it is set to take them.
   api.answer = asked =>
@@ -118,24 +118,24 @@ test('dropped files are read and sent with prompts, also after a reload', async 
   await openThread(closing, 'Contrato')
   const isReading = new Promise<unknown>(done => void closing.route(/assets\/worker-/, done))
   await dropFiles(conversation(closing), [fixture('ficha.pdf')])
-  const left = page.locator('.files-panel').getByRole('listitem').filter({ hasText: 'ficha.pdf' })
-  await left.getByText('lendo...').waitFor()
+  const pdf = page.locator('.files-panel').getByRole('listitem').filter({ hasText: 'ficha.pdf' })
+  await pdf.getByText('lendo...').waitFor()
   await isReading
   // Another window can only read the file once its key is stored in the thread.
-  await expect.poll(() => stores(page, '_0_ficha.pdf')).toBe(true)
-  await drawn(closing)
+  await expect.poll(() => isStored(page, '_0_ficha.pdf')).toBe(true)
+  await nextFrame(closing)
   await closing.close()
-  await left.getByText(/^~\d+ palavras$/).waitFor()
+  await pdf.getByText(/^~\d+ palavras$/).waitFor()
 
   // Undo restores a removed file with its content, while the notice is shown.
   const kept = await storedFiles(page)
-  await left.getByRole('button', { name: 'Remover' }).click()
-  await expect.poll(() => left.count()).toBe(0)
+  await pdf.getByRole('button', { name: 'Remover' }).click()
+  await expect.poll(() => pdf.count()).toBe(0)
   await page.getByRole('button', { name: /Toque aqui para desfazer/ }).click()
-  await left.getByRole('button', { name: 'Baixar arquivo original' }).waitFor()
+  await pdf.getByRole('button', { name: 'Baixar arquivo original' }).waitFor()
   expect(await storedFiles(page)).toBe(kept)
-  await left.getByRole('button', { name: 'Remover' }).click()
-  await expect.poll(() => left.count()).toBe(0)
+  await pdf.getByRole('button', { name: 'Remover' }).click()
+  await expect.poll(() => pdf.count()).toBe(0)
   // A reload ends the notice.
   await page.reload()
   await expect.poll(() => storedFiles(page)).toBe(kept - 1)
@@ -153,24 +153,24 @@ test('files of a Vault thread are read and analysed without leaving the device',
     if (!request.url().startsWith(own.url)) sent.push(`${request.url()} ${request.postData() ?? ''}`)
   })
   page.on('websocket', socket => socket.on('framesent', ({ payload }) => sent.push(String(payload))))
-  await enter(page, service.url, ana, service.invite)
+  await signInNewAccount(page, service.url, ana, service.invite)
   await useOwnServer(page, own)
 
   own.answer = says('Entendi o documento.')
   await newThread(page, 'Consulta', 'Modo Cofre')
   await dropFiles(promptBox(page), [await picture(page), fixture('contrato.docx')])
-  await filesRead(page, 'contrato.docx')
+  await waitForFiles(page, 'contrato.docx')
   await send(page, 'Quem cuida da praia?')
   await page.getByText(/^Imagens são lidas na nuvem, e esta thread é privada/).waitFor()
-  await replyEnds(page)
-  expect(own.asked.find(({ body }) => body.stream)!.question).toContain('O guarda-vidas cuida da praia')
+  await waitForReply(page)
+  expect(own.requests.find(({ body }) => body.stream)!.question).toContain('O guarda-vidas cuida da praia')
 
   await dropFiles(page.getByRole('button', { name: /^Arraste PDFs/ }), [fixture('vendas.xlsx'), await picture(page)])
   await page.getByRole('button', { name: 'Analisar com IA' }).click()
   await expect.poll(() => conversation(page).getByText('Entendi o documento.').count()).toBe(2)
-  await replyEnds(page)
-  expect(own.asked.some(({ question }) => /^Analise e memorize.*vendas\.xlsx/.test(question))).toBe(true)
+  await waitForReply(page)
+  expect(own.requests.some(({ question }) => /^Analise e memorize.*vendas\.xlsx/.test(question))).toBe(true)
 
   expect(sent.filter(one => /guarda-vidas|contrato\.docx|vendas\.xlsx|tela\.png|data:image/.test(one))).toEqual([])
-  expect(cloud.asked).toEqual([])
+  expect(cloud.requests).toEqual([])
 })

@@ -1,13 +1,22 @@
 import type { BrowserContext, Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { conversation, newThread, openThread, promptBox, replyEnds, toGrid } from './conversation'
-import { ana, enter, newDevice, newStory, type Running, signIn, startVelmora, temporaryFolder } from './kit'
+import { conversation, goToGrid, newThread, openThread, promptBox, waitForReply } from './conversation'
+import {
+  ana,
+  newDevice,
+  newTestSequence,
+  type RunningService,
+  signIn,
+  signInNewAccount,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
 import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
-const test = newStory()
+const test = newTestSequence()
 
 let api: ScriptedApi
-let velmora: Running
+let velmora: RunningService
 let device: BrowserContext
 let page: Page
 
@@ -19,7 +28,7 @@ beforeAll(async () => {
   })
   device = await newDevice()
   page = await device.newPage()
-  await enter(page, velmora.url, ana, velmora.invite)
+  await signInNewAccount(page, velmora.url, ana, velmora.invite)
 })
 
 const attach = async (name: string, text: string) => {
@@ -58,13 +67,13 @@ test('a draft with a file survives a crash of its tab, and can then be sent', as
   api.answer = says('Velas.')
   await promptBox(page).press('Enter')
   // The page may request the list of models first.
-  await expect.poll(() => JSON.stringify(api.asked)).toContain('Bolo de fubá')
-  await replyEnds(page)
+  await expect.poll(() => JSON.stringify(api.requests)).toContain('Bolo de fubá')
+  await waitForReply(page)
   await shows('')
 })
 
 test('a draft on the start screen survives a crash, with and without a file', async () => {
-  await toGrid(page)
+  await goToGrid(page)
   await promptBox(page).pressSequentially('Para onde vamos')
   await isKept('Para onde vamos')
   await crash()
@@ -75,7 +84,7 @@ test('a draft on the start screen survives a crash, with and without a file', as
   await page.reload()
   await shows('Para onde vamos em julho?', 'mapa.txt')
   await promptBox(page).press('Enter')
-  await replyEnds(page)
+  await waitForReply(page)
   await page.reload()
   await shows('')
 })
@@ -89,7 +98,7 @@ test('a draft that is sent in one window disappears from the others', async () =
   await openThread(other, 'Festa')
   await shows('Quantas velas?', '', other)
   await promptBox(other).press('Enter')
-  await replyEnds(other)
+  await waitForReply(other)
   await shows('')
   await other.close()
 })
@@ -128,7 +137,7 @@ test('deleting a thread on another device keeps its unsent draft', async () => {
   await page.reload()
   await shows('Escreva o convite', 'convite.txt')
   // The thread exists only once, although the other window learnt of the deletion at the same moment.
-  await toGrid(page)
+  await goToGrid(page)
   expect(await page.getByRole('article', { name: 'Festa', exact: true }).count()).toBe(1)
   await other.close()
 })

@@ -2,14 +2,23 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { conversation, newThread, openThread, replyEnds, send } from './conversation'
-import { ana, bruno, enter, newDevice, newStory, type Running, startVelmora, temporaryFolder } from './kit'
+import { conversation, newThread, openThread, send, waitForReply } from './conversation'
+import {
+  ana,
+  bruno,
+  newDevice,
+  newTestSequence,
+  type RunningService,
+  signInNewAccount,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
 import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
-const test = newStory()
+const test = newTestSequence()
 
 let api: ScriptedApi
-let service: Running
+let service: RunningService
 let page: Page
 const exported = join(temporaryFolder(), 'lisboa.html')
 
@@ -20,7 +29,7 @@ beforeAll(async () => {
     MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
   })
   page = await (await newDevice()).newPage()
-  await enter(page, service.url, ana, service.invite)
+  await signInNewAccount(page, service.url, ana, service.invite)
 })
 
 const reads = (where: Page, text: string) => conversation(where).getByText(text).first().waitFor()
@@ -86,7 +95,7 @@ test('a thread is exported as one HTML file with its pictures, code and cards', 
   await newThread(page, 'Roteiro de Lisboa')
   await send(page, 'Monte um roteiro')
   await reads(page, 'Três dias em')
-  await replyEnds(page)
+  await waitForReply(page)
   await addCards()
   await page.reload()
   await reads(page, 'praia.svg')
@@ -97,8 +106,8 @@ test('a thread is exported as one HTML file with its pictures, code and cards', 
   await download.saveAs(exported)
 
   const reader = await newDevice({ colorScheme: 'dark' })
-  const asked: string[] = []
-  reader.on('request', request => asked.push(request.url()))
+  const requestedUrls: string[] = []
+  reader.on('request', request => requestedUrls.push(request.url()))
   const file = await reader.newPage()
   await file.goto(pathToFileURL(exported).href)
   const text = await file.locator('.vx-chat').innerText()
@@ -110,7 +119,7 @@ test('a thread is exported as one HTML file with its pictures, code and cards', 
   const widths = (images: (HTMLElement | SVGElement)[]) => images.map(one => (one as HTMLImageElement).naturalWidth > 0)
   expect(await file.locator('img[src^="data:"]').evaluateAll(widths)).toEqual([true, true, true])
   expect(await file.title()).toBe('Roteiro de Lisboa · Velmora')
-  expect(asked.filter(url => url.startsWith('http'))).toEqual([])
+  expect(requestedUrls.filter(url => url.startsWith('http'))).toEqual([])
 
   await file.getByRole('button', { name: 'Preview' }).click()
   await expect.poll(() => file.frames().at(-1)!.locator('h1').innerText()).toBe('Mapa')
@@ -123,7 +132,7 @@ test('a thread is exported as one HTML file with its pictures, code and cards', 
 
 test('another account imports the file and continues the conversation', async () => {
   const other = await (await newDevice()).newPage()
-  await enter(other, service.url, bruno, service.invite)
+  await signInNewAccount(other, service.url, bruno, service.invite)
   await newThread(other, 'Minha viagem')
   api.answer = asked => {
     const { question } = asked
@@ -133,10 +142,10 @@ test('another account imports the file and continues the conversation', async ()
   await action(other, 'Importar conhecimento')
   await other.locator('input[type=file]').setInputFiles(exported)
   await reads(other, 'Memória importada do arquivo "lisboa.html"')
-  await replyEnds(other)
+  await waitForReply(other)
   // Without this button, since a new answer would replace the imported text.
   expect(await other.getByRole('button', { name: 'Nova resposta' }).count()).toBe(0)
-  expect(api.asked.at(-1)?.question).toContain('Usuário: Monte um roteiro')
+  expect(api.requests.at(-1)?.question).toContain('Usuário: Monte um roteiro')
   // If the conversation is too long for the model, its end is used.
   const long = `O começo. ${'E depois. '.repeat(15_000)}Por fim, o Porto.`
   await action(other, 'Importar conhecimento')
@@ -144,14 +153,14 @@ test('another account imports the file and continues the conversation', async ()
     .locator('input[type=file]')
     .setInputFiles({ name: 'diario.txt', mimeType: 'text/plain', buffer: Buffer.from(long) })
   await reads(other, 'Memória importada do arquivo "diario.txt"')
-  await replyEnds(other)
-  const [whole, half] = api.asked.slice(-2).map(({ question }) => question)
+  await waitForReply(other)
+  const [whole, half] = api.requests.slice(-2).map(({ question }) => question)
   expect(whole).toMatch(/conversa exportada.*\[\.\.\. 30\.\d+ caracteres omitidos\].{119000,}Por fim, o Porto\.$/s)
   expect(half).toMatch(/\[\.\.\. 90\.\d+ caracteres omitidos\].{59000,60000}Por fim, o Porto\.$/s)
   await send(other, 'E depois?')
   await reads(other, 'Então, o quarto dia.')
-  await replyEnds(other)
-  const sent = JSON.stringify(api.asked.findLast(one => one.body.stream)?.body.messages)
+  await waitForReply(other)
+  const sent = JSON.stringify(api.requests.findLast(one => one.body.stream)?.body.messages)
   expect(sent).toContain('- Três dias em Lisboa')
 })
 
@@ -164,9 +173,9 @@ test('a Vault thread is exported only after a warning, and can’t be imported i
   await page.getByRole('button', { name: 'Cancelar' }).click()
 
   await openThread(page, 'Roteiro de Lisboa')
-  const before = api.asked.length
+  const before = api.requests.length
   await action(page, 'Importar conhecimento')
   await page.getByRole('listitem').filter({ hasText: 'Diário' }).getByRole('button', { name: 'Importar' }).click()
   await page.getByText('A thread "Diário" é Modo Cofre: o conteúdo dela nunca sai deste aparelho.').waitFor()
-  expect(api.asked).toHaveLength(before)
+  expect(api.requests).toHaveLength(before)
 })

@@ -3,8 +3,8 @@ import { appendFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { conversation, newThread, openThread, replyEnds, send, toGrid, useOwnServer } from './conversation'
-import { ana, atTheEnd, enter, newDevice, signIn, startVelmora, temporaryFolder } from './kit'
+import { conversation, goToGrid, newThread, openThread, send, useOwnServer, waitForReply } from './conversation'
+import { ana, atTheEnd, newDevice, signIn, signInNewAccount, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
 
 /** Writes more than the browser believes to have space for, since only then does it check the new quota. */
@@ -46,7 +46,7 @@ const begin = async (disk?: string) => {
     await askForMuch(page)
   }
   if (!disk) await giveRoom(8_000_000)
-  await enter(page, velmora.url, ana, velmora.invite)
+  await signInNewAccount(page, velmora.url, ana, velmora.invite)
   return { api, velmora, device, page, fillUp, giveRoom }
 }
 
@@ -92,7 +92,7 @@ test('a full device stays usable, and moves its data into the database once ther
   const reads = (text: string) => conversation(page).getByText(text).waitFor()
   api.answer = says('Leve um casaco.')
   await send(page, 'O que levo?')
-  await replyEnds(page)
+  await waitForReply(page)
   await notice.waitFor()
   await openThread(page, 'Diário')
   await send(page, 'Só meu')
@@ -172,16 +172,16 @@ test('a device with a full disk stays usable, and moves its data into the databa
       api.answer = says(`Resposta ${at} de ${title}`)
       own.answer = api.answer
       await send(page, `Pergunta ${at}`)
-      await replyEnds(page)
+      await waitForReply(page)
     }
   }
   /** Waits until the thread shows all questions and answers in order. */
-  const holds = (on: Page, title: string, many: number) =>
+  const holds = (on: Page, title: string, count: number) =>
     expect
       .poll(() => conversation(on).innerText())
       .toMatch(
         new RegExp(
-          Array.from({ length: many }, (_, at) => `Pergunta ${at + 1}[^]*Resposta ${at + 1} de ${title}`).join('[^]*'),
+          Array.from({ length: count }, (_, at) => `Pergunta ${at + 1}[^]*Resposta ${at + 1} de ${title}`).join('[^]*'),
         ),
       )
 
@@ -202,7 +202,7 @@ test('a device with a full disk stays usable, and moves its data into the databa
   await talk('Viagem', 2, 4)
   await page.getByRole('alert').getByText('Este aparelho está sem espaço').waitFor()
   await newProject('Obra')
-  await toGrid(page)
+  await goToGrid(page)
   const engano = page.getByRole('article', { name: 'Engano' })
   await engano.hover()
   await engano.getByTitle('Arquivar ou excluir').click()
@@ -228,7 +228,7 @@ test('a device with a full disk stays usable, and moves its data into the databa
   await holds(page, 'Diário', 4)
   await openThread(page, 'Viagem')
   await holds(page, 'Viagem', 4)
-  await toGrid(page)
+  await goToGrid(page)
   expect(await page.getByRole('article').evaluateAll(cards => cards.map(card => card.ariaLabel).sort())).toEqual([
     'Compras',
     'Diário',

@@ -4,9 +4,18 @@ import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
 import { newThread } from './conversation'
-import { ana, atTheEnd, enter, newDevice, newStory, signIn, startVelmora, temporaryFolder } from './kit'
+import {
+  ana,
+  atTheEnd,
+  newDevice,
+  newTestSequence,
+  signIn,
+  signInNewAccount,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
 
-const test = newStory()
+const test = newTestSequence()
 
 let page: Page
 
@@ -21,7 +30,7 @@ const elsewhere = () => page.evaluate(() => document.querySelector<HTMLElement>(
 beforeAll(async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   page = await (await newDevice()).newPage()
-  await enter(page, velmora.url, ana, velmora.invite)
+  await signInNewAccount(page, velmora.url, ana, velmora.invite)
   for (const name of ['Viagem', 'Reforma', 'Contrato']) {
     await newThread(page, name)
     await side('Threads').first().click()
@@ -248,12 +257,12 @@ test('on a narrow screen, swipes open and close the drawers', async () => {
       },
       [from, to, down],
     )
-  const isOut = () => page.locator('.left-open').count()
+  const openDrawers = () => page.locator('.left-open').count()
   // Repeated, since the change of the width closes the drawers a moment later.
-  const pullOut = () => swipe(10, 100).then(isOut)
+  const pullOut = () => swipe(10, 100).then(openDrawers)
   await expect.poll(pullOut).toBe(1)
   await swipe(200, 100)
-  await expect.poll(isOut).toBe(0)
+  await expect.poll(openDrawers).toBe(0)
   await swipe(385, 200)
   await page.locator('.right-open').getByText('Chat aberto', { exact: true }).waitFor()
   await swipe(100, 300)
@@ -262,7 +271,7 @@ test('on a narrow screen, swipes open and close the drawers', async () => {
   await swipe(100, 300)
   await swipe(10, 100, 120)
   await page.getByRole('button', { name: 'Abrir menu' }).click()
-  await expect.poll(isOut).toBe(1)
+  await expect.poll(openDrawers).toBe(1)
   await page.keyboard.press('Escape')
 
   // The browser's Back first closes a drawer or dialog over a thread, and only then the thread.
@@ -327,7 +336,7 @@ test('the page links to the desktop program only if the service has an address f
     VELMORA_RELEASES: `http://127.0.0.1:${port}/latest.json`,
   })
   const visitor = await (await newDevice()).newPage()
-  await enter(visitor, velmora.url, ana, velmora.invite)
+  await signInNewAccount(visitor, velmora.url, ana, velmora.invite)
   await expect.poll(() => link(visitor).getAttribute('href')).toBe(url)
 })
 

@@ -1,11 +1,21 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { conversation, newThread, promptBox, replyEnds, send } from './conversation'
-import { ana, bruno, cutOff, enter, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
+import { conversation, newThread, promptBox, send, waitForReply } from './conversation'
+import {
+  ana,
+  bruno,
+  goOffline,
+  newDevice,
+  type RunningService,
+  signIn,
+  signInNewAccount,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
 import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 let api: ScriptedApi
-let service: Running
+let service: RunningService
 let host: Page
 let guest: Page
 
@@ -18,7 +28,7 @@ beforeAll(async () => {
   })
   host = await (await newDevice()).newPage()
   guest = await (await newDevice()).newPage()
-  await enter(host, service.url, ana, service.invite)
+  await signInNewAccount(host, service.url, ana, service.invite)
 })
 
 const reads = (page: Page, text: string) => conversation(page).getByText(text).first().waitFor()
@@ -48,7 +58,7 @@ test('a guest joins by a link, asks while the host is online, and then creates a
   await send(guest, 'rios')
   await reads(guest, 'Sobre rios.')
   await reads(host, 'Sobre rios.')
-  await replyEnds(guest)
+  await waitForReply(guest)
 
   // After a reload the guest is recognised, and can't become host.
   await guest.reload()
@@ -62,15 +72,15 @@ test('a guest joins by a link, asks while the host is online, and then creates a
   // People can only repeat their own prompts.
   await send(host, 'lagos')
   await reads(guest, 'Sobre lagos.')
-  await replyEnds(host)
-  const again = (answer: string) =>
+  await waitForReply(host)
+  const repeatButton = (answer: string) =>
     conversation(guest).locator('.line', { hasText: answer }).getByRole('button', { name: 'Nova resposta' })
-  await expect.poll(() => again('Sobre rios.').count()).toBe(1)
-  expect(await again('Sobre lagos.').count()).toBe(0)
+  await expect.poll(() => repeatButton('Sobre rios.').count()).toBe(1)
+  expect(await repeatButton('Sobre lagos.').count()).toBe(0)
 
   // A person whose account has no invitation is a guest too.
   const other = await (await newDevice()).newPage()
-  await enter(other, service.url, bruno, '')
+  await signInNewAccount(other, service.url, bruno, '')
   await other.getByRole('dialog').getByRole('button', { name: 'Cancelar' }).click()
   await other.goto(link)
   await reads(other, 'Sobre rios.')
@@ -80,7 +90,7 @@ test('a guest joins by a link, asks while the host is online, and then creates a
   await other.close()
 
   // The host may return soon, so the guest can go on reading without a dialog.
-  await cutOff(host, () => guest.getByText('O anfitrião saiu da sala.').waitFor())
+  await goOffline(host, () => guest.getByText('O anfitrião saiu da sala.').waitFor())
   await expect.poll(() => guest.locator('#promptInput').isDisabled()).toBe(true)
   expect(await guest.getByRole('dialog').count()).toBe(0)
   await host.context().setOffline(false)
@@ -108,7 +118,7 @@ test('a guest can ask as long as the host who let them in is online, even after 
   const [first, member, visitor] = await Promise.all([1, 2, 3].map(async () => (await newDevice()).newPage()))
   await signIn(first, service.url, ana)
   const colleague = { name: 'Davi Lima', email: 'davi@exemplo.com', password: 'uma senha do davi' }
-  await enter(member, service.url, colleague, service.invite)
+  await signInNewAccount(member, service.url, colleague, service.invite)
   await newThread(first, 'Mares')
   await first.getByRole('button', { name: 'Co-Op: colaborar nesta thread' }).click()
   await first.getByRole('button', { name: 'Iniciar nova sessão CO-OP' }).click()
@@ -131,8 +141,8 @@ test('a guest can ask as long as the host who let them in is online, even after 
   await send(visitor, 'rios')
   await reads(member, 'Sobre rios.')
   await reads(member, '→ ANA PRADO (2)')
-  expect(api.asked.findLast(asked => asked.body.stream)!.question).toBe('[ANA PRADO (2)] rios')
-  await replyEnds(visitor)
+  expect(api.requests.findLast(asked => asked.body.stream)!.question).toBe('[ANA PRADO (2)] rios')
+  await waitForReply(visitor)
   await first.getByRole('button', { name: 'Sair da sessão' }).click()
   await visitor.getByText('O anfitrião saiu da sala.').waitFor()
 })

@@ -1,14 +1,14 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { startVendors } from '../service/tasks/kit'
-import { newThread, replyEnds, send } from './conversation'
-import { ana, enter, newDevice, newStory, startVelmora, temporaryFolder } from './kit'
+import { startFakeVendors } from '../service/tasks/fake-vendors'
+import { newThread, send, waitForReply } from './conversation'
+import { ana, newDevice, newTestSequence, signInNewAccount, startVelmora, temporaryFolder } from './kit'
 import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
-const test = newStory()
+const test = newTestSequence()
 
-const vendors = await startVendors({
+const vendors = await startFakeVendors({
   'api.trello.com/1/members/me': { id: 'm1', fullName: 'Equipe', username: 'equipe' },
 })
 
@@ -19,7 +19,7 @@ beforeAll(async () => {
   api = await startScriptedApi()
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder(), TASK_TOOLS_URL: vendors.url })
   page = await (await newDevice()).newPage()
-  await enter(page, velmora.url, ana, velmora.invite)
+  await signInNewAccount(page, velmora.url, ana, velmora.invite)
 })
 
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
@@ -32,15 +32,15 @@ const inConsole = async (tab: string, part?: string) => {
 const box = () => page.getByLabel('Instruções', { exact: true })
 const always = () => page.getByLabel('Enviar estas instruções em todas as mensagens')
 
-/** Asks a question, and returns what the model was told with it. */
-const toldWith = async (question: string) => {
+/** Asks a question, and returns the messages that the model got with it. */
+const sentWith = async (question: string) => {
   await press('Voltar ao app')
   await title().waitFor({ state: 'detached' })
   await newThread(page, question)
   await send(page, question)
   await page.getByText(`Você disse: ${question}`).waitFor()
-  await replyEnds(page)
-  return JSON.stringify(api.asked.find(asked => asked.question === question)!.body.messages)
+  await waitForReply(page)
+  return JSON.stringify(api.requests.find(asked => asked.question === question)!.body.messages)
 }
 
 test('a SuperAdmin adds an API for everybody and chooses the default model', async () => {
@@ -68,13 +68,13 @@ test('saved instructions are sent with the next request while they are switched 
   await box().fill(text)
   await press('Salvar instruções')
   await page.getByText('Salvo, mas desativado — não vai nas mensagens.').waitFor()
-  expect(await toldWith('Primeira')).not.toContain(text)
+  expect(await sentWith('Primeira')).not.toContain(text)
 
   await inConsole('Plataforma', 'Instruções & apps')
   await always().check()
   await press('Salvar instruções')
   await page.getByText(`Salvo e ATIVO (${text.length} caracteres).`).waitFor()
-  expect(await toldWith('Segunda')).toContain(text)
+  expect(await sentWith('Segunda')).toContain(text)
 })
 
 test('a change by another admin is shown before it is replaced', async () => {
@@ -118,7 +118,7 @@ test('drafting an organisation’s instructions fills the box without saving', a
   await press('Gerar rascunho das instruções')
   await page.getByText('Rascunho pronto (não consegui ler o site').waitFor()
   expect(await box().inputValue()).toBe('- Use as unidades do SI.')
-  expect(JSON.stringify(api.asked.at(-1)!.body.messages)).toContain('engenharia civil')
+  expect(JSON.stringify(api.requests.at(-1)!.body.messages)).toContain('engenharia civil')
   await page.reload()
   await title().waitFor()
   await choose()
@@ -196,9 +196,9 @@ test('on a slow network the console keeps typed text, and a double click acts on
   await wait(100)
   await page.getByText('Membros de Rio Claro').waitFor()
   await press('MCP')
-  const give = page.getByRole('button', { name: 'Distribuir', exact: true })
-  await give.first().click()
-  await give.last().click()
+  const distribute = page.getByRole('button', { name: 'Distribuir', exact: true })
+  await distribute.first().click()
+  await distribute.last().click()
   await expect.poll(() => page.getByText('distribuindo').count()).toBe(2)
 
   await press('Organização')

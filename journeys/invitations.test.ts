@@ -2,13 +2,13 @@ import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import { readSettings } from '../service/settings'
 import { startService } from '../service/start'
-import { startVendors } from '../service/tasks/kit'
+import { startFakeVendors } from '../service/tasks/fake-vendors'
 import { newThread, openThread } from './conversation'
-import { ana, atTheEnd, bruno, enter, fillSignUp, newDevice, newStory, temporaryFolder } from './kit'
+import { ana, atTheEnd, bruno, fillSignUp, newDevice, newTestSequence, signInNewAccount, temporaryFolder } from './kit'
 
-const test = newStory()
+const test = newTestSequence()
 
-const vendors = await startVendors({ 'POST hooks.slack.com/services/T': 'ok' })
+const vendors = await startFakeVendors({ 'POST hooks.slack.com/services/T': 'ok' })
 const settings = readSettings({
   VELMORA_DATA: temporaryFolder(),
   PORT: '0',
@@ -27,8 +27,8 @@ test('a colleague can be invited to a room with one click, and joins with anothe
   await service.backend.live.update({ 'invites/ACME': { active: true, role: 'member', orgId: 'acme' } })
   const host = await (await newDevice()).newPage()
   const colleague = await (await newDevice()).newPage()
-  await enter(host, service.url, ana, 'ACME')
-  await enter(colleague, service.url, bruno, 'ACME')
+  await signInNewAccount(host, service.url, ana, 'ACME')
+  await signInNewAccount(colleague, service.url, bruno, 'ACME')
 
   await newThread(host, 'Orçamento')
   await startRoom(host)
@@ -61,7 +61,7 @@ test('signing up with a code for another address shows why it was refused', asyn
 
 test("an invitation goes into the team's channel once its webhook is known", async () => {
   const host = await (await newDevice()).newPage()
-  await enter(host, service.url, { ...ana, email: 'outra@exemplo.com' }, 'ACME')
+  await signInNewAccount(host, service.url, { ...ana, email: 'outra@exemplo.com' }, 'ACME')
   await newThread(host, 'Nomes')
   await startRoom(host)
   const dialog = host.getByRole('dialog')

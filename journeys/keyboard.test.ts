@@ -1,9 +1,9 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { modelsOf, OURS, startCoder, startPlannedModel } from './coder'
+import { CODE_BUTTON, environmentFor, startCoder, startPlannedModel } from './coder'
 import { byKeyboard } from './keyboard'
-import { ana, bruno, enter, newDevice, startVelmora, temporaryFolder } from './kit'
+import { ana, bruno, newDevice, signInNewAccount, startVelmora, temporaryFolder } from './kit'
 import { calls, says, startScriptedApi } from './scripted-api'
 
 vi.setConfig({ testTimeout: 240_000 })
@@ -68,7 +68,7 @@ test('sign-up, chat, files and rooms work by keyboard, and screen readers announ
   await expect.poll(here).toBe('Gerenciar sessão')
 
   const colleague = await (await newDevice()).newPage()
-  await enter(colleague, service.url, bruno, service.invite)
+  await signInNewAccount(colleague, service.url, bruno, service.invite)
   await colleague.goto(`${service.url}/?coop=${room}`)
   await colleague.getByRole('button', { name: 'Chat da Sessão' }).click()
   await colleague.getByLabel('Mensagem para a equipe...').fill('Oi, Ana!')
@@ -102,7 +102,7 @@ test('screen readers announce the concierge’s answers and waiting actions whil
   const device = await newDevice({ permissions: ['clipboard-read', 'clipboard-write'] })
   const page = await device.newPage()
   const { here, press, heard } = await byKeyboard(page)
-  await enter(page, service.url, ana, service.invite)
+  await signInNewAccount(page, service.url, ana, service.invite)
   await page.keyboard.press('Control+k')
   await expect.poll(here).toBe('Pergunte como usar a plataforma...')
   await page.keyboard.type('Como crio uma skill?')
@@ -129,7 +129,7 @@ test('screen readers announce the concierge’s answers and waiting actions whil
 
 test('a coding agent works by keyboard, and screen readers announce each of its questions once', async () => {
   const { api, plans } = await startPlannedModel()
-  const { page, computer } = await startCoder(ana, modelsOf(api))
+  const { page, computer } = await startCoder(ana, environmentFor(api))
   const folder = join(computer.home, 'loja')
   mkdirSync(folder)
   writeFileSync(join(folder, 'preço.txt'), 'R$ 10')
@@ -140,16 +140,16 @@ test('a coding agent works by keyboard, and screen readers announce each of its 
   plans.Falhe = [asked => asked.refuse(401, { error: { message: 'Incorrect API key' } })]
 
   const { here, reach, press, heard } = await byKeyboard(page)
-  await press(new RegExp(`^${OURS}`))
+  await press(new RegExp(`^${CODE_BUTTON}`))
   await expect.poll(here).toBe('Escolher pasta do projeto')
   await press(/^Escolher pasta/)
   await expect.poll(here).toBe('Diga o que precisa nesta pasta…')
   await page.keyboard.type('Mude o preço')
   await page.keyboard.press('Enter')
-  const asks = 'O agente espera por você:'
-  await expect.poll(heard).toContain(`${asks} Editar o arquivo: preço.txt`)
+  const waitsForYou = 'O agente espera por você:'
+  await expect.poll(heard).toContain(`${waitsForYou} Editar o arquivo: preço.txt`)
   await press('Permitir uma vez', 'Shift+Tab')
-  await expect.poll(heard).toContain(`${asks} Qual cor?`)
+  await expect.poll(heard).toContain(`${waitsForYou} Qual cor?`)
   expect(await here()).toBe('Diga o que precisa nesta pasta…')
   await press('Azul', 'Shift+Tab')
   await press('Responder')
@@ -168,8 +168,12 @@ test('a coding agent works by keyboard, and screen readers announce each of its 
   await page.keyboard.press('Enter')
   await expect.poll(async () => (await heard()).at(-1)).toMatch(/^A API de código recusou a credencial/)
   await press('Fechar', 'Shift+Tab')
-  await press(new RegExp(`^${OURS}`))
+  await press(new RegExp(`^${CODE_BUTTON}`))
   await expect.poll(here).toBe('Diga o que precisa nesta pasta…')
-  const waited = (await heard()).filter(text => /agente/.test(text))
-  expect(waited).toEqual([`${asks} Editar o arquivo: preço.txt`, `${asks} Qual cor?`, 'O agente terminou em "loja".'])
+  const announced = (await heard()).filter(text => /agente/.test(text))
+  expect(announced).toEqual([
+    `${waitsForYou} Editar o arquivo: preço.txt`,
+    `${waitsForYou} Qual cor?`,
+    'O agente terminou em "loja".',
+  ])
 })

@@ -1,73 +1,76 @@
 import type { Page } from 'playwright-core'
-import { drawn } from './kit'
+import { nextFrame } from './kit'
 
 /**
  * Records in `window.heard` what a screen reader would announce: changes in live regions that existed before, and new alerts.
  * Anything inert, hidden or below a dialog is left out.
  */
-const listen = () => {
+const recordAnnouncements = () => {
   const heard: string[] = []
   Object.assign(window, { heard })
-  const upTo = (node: Node, selector: string): Element | null => {
-    for (let one: Node | null = node; one; one = one.parentNode ?? (one as ShadowRoot).host) {
-      if (one instanceof Element && one.matches(selector)) return one
+  const closest = (node: Node, selector: string): Element | null => {
+    for (let ancestor: Node | null = node; ancestor; ancestor = ancestor.parentNode ?? (ancestor as ShadowRoot).host) {
+      if (ancestor instanceof Element && ancestor.matches(selector)) return ancestor
     }
     return null
   }
   const isCovered = (node: Node) => {
     const dialogs = [...document.querySelectorAll('dialog:modal')]
-    return !!upTo(node, '[inert], [hidden]') || (dialogs.length > 0 && upTo(node, 'dialog:modal') !== dialogs.at(-1))
+    return (
+      !!closest(node, '[inert], [hidden]') || (dialogs.length > 0 && closest(node, 'dialog:modal') !== dialogs.at(-1))
+    )
   }
-  const say = (node: Node) => {
+  const announce = (node: Node) => {
     const text = node.textContent?.replace(/\s+/g, ' ').trim()
     if (text && !isCovered(node)) heard.push(text)
   }
   const region = '[aria-live]:not([aria-live=off]), [role=status], [role=alert], [role=log]'
-  const follow = (root: Node) =>
+  const observe = (root: Node) =>
     new MutationObserver(changes => {
       for (const { type, target, addedNodes } of changes) {
-        if (upTo(target, region)) for (const node of type === 'characterData' ? [target] : addedNodes) say(node)
+        if (closest(target, region)) for (const node of type === 'characterData' ? [target] : addedNodes) announce(node)
         else
           for (const node of addedNodes) {
             if (!(node instanceof Element)) continue
-            for (const alert of [node, ...node.querySelectorAll('*')]) if (alert.matches('[role=alert]')) say(alert)
+            for (const alert of [node, ...node.querySelectorAll('*')])
+              if (alert.matches('[role=alert]')) announce(alert)
           }
       }
     }).observe(root, { childList: true, subtree: true, characterData: true })
-  follow(document)
+  observe(document)
   const attach = Element.prototype.attachShadow
-  Element.prototype.attachShadow = function (how) {
-    const root = attach.call(this, how)
-    follow(root)
+  Element.prototype.attachShadow = function (options) {
+    const root = attach.call(this, options)
+    observe(root)
     return root
   }
 }
 
 /** A person who uses the page by keyboard and with a screen reader. */
 export const byKeyboard = async (page: Page) => {
-  await page.addInitScript(listen)
+  await page.addInitScript(recordAnnouncements)
   if (page.url() !== 'about:blank') await page.reload()
   const { keyboard } = page
   /** The accessible name of the focused element. */
   const here = () =>
     page.evaluate(() => {
-      let at = document.activeElement as HTMLInputElement | null
-      while (at?.shadowRoot?.activeElement) at = at.shadowRoot.activeElement as HTMLInputElement
-      if (!at || at === document.body) return ''
-      const name = at.getAttribute('aria-label') ?? (at.labels?.[0] ?? at).textContent ?? ''
+      let element = document.activeElement as HTMLInputElement | null
+      while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement as HTMLInputElement
+      if (!element || element === document.body) return ''
+      const name = element.getAttribute('aria-label') ?? (element.labels?.[0] ?? element).textContent ?? ''
       return name.replace(/\s+/g, ' ').trim()
     })
   /** Presses Tab until the element with this name has the focus. */
   const reach = async (name: string | RegExp, key = 'Tab') => {
-    const passed: string[] = []
+    const passedBy: string[] = []
     for (let steps = 0; steps < 120; steps++) {
-      await drawn(page)
+      await nextFrame(page)
       const at = await here()
       if (typeof name === 'string' ? at === name : name.test(at)) return
-      passed.push(at)
+      passedBy.push(at)
       await keyboard.press(key)
     }
-    throw new Error(`The Tab key doesn't reach ${name}. It came by:\n${passed.join('\n')}`)
+    throw new Error(`The Tab key doesn't reach ${name}. It came by:\n${passedBy.join('\n')}`)
   }
   return {
     here,
@@ -78,7 +81,7 @@ export const byKeyboard = async (page: Page) => {
       // People first hear what has the focus. A second Enter right after it has moved is dropped: see page/kernel/presses.ts.
       await page.waitForTimeout(350)
       await keyboard.press('Enter')
-      await drawn(page)
+      await nextFrame(page)
     },
     async write(name: string | RegExp, text: string) {
       await reach(name)

@@ -8,17 +8,17 @@ import {
 } from 'playwright-core'
 import { expect } from 'vitest'
 import { findBrowser, findProgram } from '../service/browser'
-import { atTheEnd, type Running, startOne } from './ground'
+import { atTheEnd, type RunningService, startService } from './basics'
 
-export { atTheEnd, newGate, newStory, type Running, temporaryFolder } from './ground'
+export { atTheEnd, newGate, newTestSequence, type RunningService, temporaryFolder } from './basics'
 
 /** `VELMORA_COPIES=2` runs the journeys against two copies of the service, with stand-ins for the hosted project and database. */
 const COPIES = Number(process.env.VELMORA_COPIES ?? 0)
 
-export const startVelmora = async (environment: Record<string, string> = {}): Promise<Running> =>
+export const startVelmora = async (environment: Record<string, string> = {}): Promise<RunningService> =>
   COPIES && environment.VELMORA_ACCOUNTS !== 'device'
-    ? (await import('./copies/several')).startSeveral(environment, COPIES)
-    : startOne(environment)
+    ? (await import('./copies/service-copies')).startCopies(environment, COPIES)
+    : startService(environment)
 
 /** The headless shell takes half the time of the full browser, so it is preferred where it is installed. */
 const browserPath = () => {
@@ -30,41 +30,41 @@ const browserPath = () => {
 let browser: Promise<Browser> | undefined
 
 /** `LATE_FRAMES=250` delays each frame by 250 ms, to imitate an overloaded machine. */
-const LATE = Number(process.env.LATE_FRAMES ?? 0)
+const FRAME_DELAY_MS = Number(process.env.LATE_FRAMES ?? 0)
 
-const delayFrames = (late: number) => {
-  const soon = window.requestAnimationFrame
-  const ended = new Set<number>()
+const delayFrames = (delayMs: number) => {
+  const requestFrame = window.requestAnimationFrame
+  const cancelled = new Set<number>()
   window.requestAnimationFrame = draw => {
-    const id = soon(() => setTimeout(() => ended.delete(id) || draw(performance.now()), late))
+    const id = requestFrame(() => setTimeout(() => cancelled.delete(id) || draw(performance.now()), delayMs))
     return id
   }
-  window.cancelAnimationFrame = id => void ended.add(id)
+  window.cancelAnimationFrame = id => void cancelled.add(id)
 }
 
-const drawLate = async (context: BrowserContext) => {
-  if (!LATE) return
-  await context.addInitScript(delayFrames, LATE)
-  for (const page of context.pages()) await page.evaluate(delayFrames, LATE)
+const applyFrameDelay = async (context: BrowserContext) => {
+  if (!FRAME_DELAY_MS) return
+  await context.addInitScript(delayFrames, FRAME_DELAY_MS)
+  for (const page of context.pages()) await page.evaluate(delayFrames, FRAME_DELAY_MS)
 }
 
 /** Resolves after the next frame, in which the page draws changes. Call it before reading something without waiting for it. */
-export const drawn = (page: Page) => page.evaluate(() => new Promise<number>(requestAnimationFrame))
+export const nextFrame = (page: Page) => page.evaluate(() => new Promise<number>(requestAnimationFrame))
 
-let looking = false
+let isPatched = false
 
 /** Makes each action wait for the next frame, since a person also sees the result of a click before doing the next thing. */
-const lookAfterwards = (page: Page) => {
-  if (looking) return
-  looking = true
+const waitAfterActions = (page: Page) => {
+  if (isPatched) return
+  isPatched = true
   const everyLocator: Locator = Object.getPrototypeOf(page.locator('html'))
   for (const name of ['click', 'press', 'fill', 'selectOption', 'setChecked', 'check'] as const) {
-    const act: (...given: never[]) => Promise<unknown> = everyLocator[name]
+    const act: (...args: never[]) => Promise<unknown> = everyLocator[name]
     Object.assign(everyLocator, {
       async [name](this: Locator, ...given: never[]) {
         const answer = await act.apply(this, given)
         // The click may have closed the page, or opened another.
-        await drawn(this.page()).catch(() => {})
+        await nextFrame(this.page()).catch(() => {})
         return answer
       },
     })
@@ -72,27 +72,27 @@ const lookAfterwards = (page: Page) => {
 }
 
 /** Makes the pages of a browser context behave as if a person used them. */
-export const usedByPerson = async (context: BrowserContext) => {
+export const actLikePerson = async (context: BrowserContext) => {
   context.setDefaultTimeout(30_000)
-  context.on('page', lookAfterwards)
-  context.pages().forEach(lookAfterwards)
-  await drawLate(context)
+  context.on('page', waitAfterActions)
+  context.pages().forEach(waitAfterActions)
+  await applyFrameDelay(context)
 }
 
 /** Takes a page offline until others notice. Retries, since a page that is just reconnecting keeps its connection. */
-export const cutOff = async (away: Page, seen: () => Promise<unknown>) => {
+export const goOffline = async (page: Page, isNoticed: () => Promise<unknown>) => {
   for (let tries = 4; ; tries--) {
-    await away.context().setOffline(true)
+    await page.context().setOffline(true)
     try {
-      return await seen()
+      return await isNoticed()
     } catch (problem) {
       if (!tries) throw problem
     }
-    await away.context().setOffline(false)
+    await page.context().setOffline(false)
   }
 }
 
-const launching = () => ({
+const launchOptions = () => ({
   executablePath: browserPath(),
   args: ['--disable-quic', '--disable-background-networking'],
 })
@@ -100,7 +100,7 @@ const launching = () => ({
 /** Creates a context in the browser that all devices of a test file share. */
 const newContext = async (options: BrowserContextOptions) => {
   if (!browser) {
-    browser = chromium.launch(launching())
+    browser = chromium.launch(launchOptions())
     atTheEnd(async () => (await browser)?.close())
   }
   return (await browser).newContext(options)
@@ -108,23 +108,23 @@ const newContext = async (options: BrowserContextOptions) => {
 
 /** Starts a separate browser, which keeps its data in `folder`. */
 const newContextIn = async (folder: string, options: BrowserContextOptions) => {
-  const context = await chromium.launchPersistentContext(folder, { ...launching(), ...options })
+  const context = await chromium.launchPersistentContext(folder, { ...launchOptions(), ...options })
   atTheEnd(() => context.close())
   return context
 }
 
 /** Creates a browser context, as the device of another person. Errors in its pages fail the test at the end. */
-export const newDevice = async (more: BrowserContextOptions = {}, folder?: string): Promise<BrowserContext> => {
+export const newDevice = async (extraOptions: BrowserContextOptions = {}, folder?: string): Promise<BrowserContext> => {
   const options: BrowserContextOptions = {
     locale: 'pt-BR',
     viewport: { width: 1440, height: 900 },
     // Tests can't watch or change requests that a service worker answers.
     serviceWorkers: 'block',
-    ...more,
+    ...extraOptions,
   }
   const context = await (folder ? newContextIn(folder, options) : newContext(options))
-  await usedByPerson(context)
-  if (COPIES) await (await import('./copies/hosted-project')).reachProjects(context)
+  await actLikePerson(context)
+  if (COPIES) await (await import('./copies/hosted-project')).redirectToStandIn(context)
   const errors: string[] = []
   context.on('weberror', error => errors.push(String(error.error().stack ?? error.error())))
   context.on('console', message => {
@@ -152,7 +152,7 @@ export const fillSignUp = async (page: Page, person: Person, invite: string) => 
   await page.getByRole('button', { name: 'Criar conta' }).click()
 }
 
-const inside = (page: Page) => page.locator('#loginOverlay').waitFor({ state: 'detached' })
+const waitForSignIn = (page: Page) => page.locator('#loginOverlay').waitFor({ state: 'detached' })
 
 export const skipQuestions = (page: Page) => page.getByRole('button', { name: 'Pular', exact: true }).click()
 
@@ -162,8 +162,8 @@ export const register = async (page: Page, person: Person, invite: string) => {
   await fillSignUp(page, person, invite)
   const { localId, idToken } = await (await account).json()
   await skipQuestions(page)
-  await tellProfile(page.url(), localId, idToken, { toured: true })
-  await inside(page)
+  await updateProfile(page.url(), localId, idToken, { toured: true })
+  await waitForSignIn(page)
 }
 
 export const signUp = async (page: Page, url: string, person: Person, invite: string) => {
@@ -171,28 +171,28 @@ export const signUp = async (page: Page, url: string, person: Person, invite: st
   await register(page, person, invite)
 }
 
-const ask = async (url: URL, body: object, token = '', method = 'POST') => {
+const callService = async (url: URL, body: object, token = '', method = 'POST') => {
   const headers = { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) }
   const answer = await fetch(url, { method, headers, body: JSON.stringify(body) })
   if (!answer.ok) throw new Error(`${url.pathname} answered ${answer.status}: ${await answer.text()}`)
   return answer.json()
 }
 
-const tellProfile = (service: string, uid: string, token: string, fields: object) =>
-  ask(new URL(`/users/${uid}/profile.json?auth=${token}`, service), fields, '', 'PATCH')
+const updateProfile = (service: string, uid: string, token: string, fields: object) =>
+  callService(new URL(`/users/${uid}/profile.json?auth=${token}`, service), fields, '', 'PATCH')
 
 /** Creates an account without the page, with onboarding and tour marked as done. */
 export const makeAccount = async (service: string, { name, email, password }: Person, invite: string) => {
   const credentials = { email, password, returnSecureToken: true }
   const accounts = new URL('/identitytoolkit.googleapis.com/v1/accounts:signUp', service)
-  const { localId, idToken } = await ask(accounts, credentials)
+  const { localId, idToken } = await callService(accounts, credentials)
   const profile = { name, nickname: name, lang: 'pt', country: 'BR', onboarded: true, toured: true }
-  await tellProfile(service, localId, idToken, profile)
-  if (invite) await ask(new URL('/claim-invite', service), { code: invite }, idToken)
+  await updateProfile(service, localId, idToken, profile)
+  if (invite) await callService(new URL('/claim-invite', service), { code: invite }, idToken)
 }
 
 /** Creates an account and signs in, for journeys that aren't about the sign-up. */
-export const enter = async (page: Page, url: string, person: Person, invite: string) => {
+export const signInNewAccount = async (page: Page, url: string, person: Person, invite: string) => {
   await makeAccount(url, person, invite)
   await signIn(page, url, person)
 }
@@ -202,7 +202,7 @@ export const signIn = async (page: Page, url: string, person: Person) => {
   await page.getByLabel('E-mail').fill(person.email)
   await page.getByLabel('Senha', { exact: true }).fill(person.password)
   await page.getByRole('button', { name: 'Entrar', exact: true }).click()
-  await inside(page)
+  await waitForSignIn(page)
 }
 
 export const logOut = async (page: Page) => {

@@ -2,12 +2,12 @@ import { readFileSync } from 'node:fs'
 import type { Page, Route } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { KnowledgeStatus } from '../common/knowledge'
-import { conversation, dropFiles, newThread, openThread, replyEnds, send, stores, toGrid } from './conversation'
-import { ana, enter, newDevice, newGate, startVelmora, temporaryFolder } from './kit'
-import { type Asked, says, startScriptedApi } from './scripted-api'
+import { conversation, dropFiles, goToGrid, isStored, newThread, openThread, send, waitForReply } from './conversation'
+import { ana, newDevice, newGate, signInNewAccount, startVelmora, temporaryFolder } from './kit'
+import { type ScriptedRequest, says, startScriptedApi } from './scripted-api'
 
 /** The model's analysis of each part of a document. */
-const lesson = {
+const analysis = {
   resumo: 'Regras da piscina do condomínio.',
   nodes: [
     { id: 'piscina', label: 'Piscina', type: 'conceito', summary: 'Aquecida só aos sábados.' },
@@ -18,9 +18,9 @@ const lesson = {
 }
 
 /** Whether a request is for the analysis of a document, and not a person's prompt. */
-const analyses = ({ question }: Asked) => /^(Documento:|Analise o texto abaixo)/.test(question)
+const isAnalysis = ({ question }: ScriptedRequest) => /^(Documento:|Analise o texto abaixo)/.test(question)
 
-const told = ({ body }: Asked) => JSON.stringify(body.messages)
+const promptOf = ({ body }: ScriptedRequest) => JSON.stringify(body.messages)
 
 const RULES = '# Regras\n\nA piscina é aquecida somente aos sábados de junho a agosto.'
 const rules = { name: 'regras.md', mimeType: 'text/markdown', buffer: Buffer.from(RULES) }
@@ -31,7 +31,7 @@ const close = (page: Page) => dialog(page).getByRole('button', { name: 'Fechar',
 
 /** Drops a file on the dialog. */
 const drop = async (page: Page, file: { name: string; mimeType: string; buffer: Buffer }) => {
-  const given = await page.evaluateHandle(
+  const dataTransfer = await page.evaluateHandle(
     ({ name, type, bytes }) => {
       const data = new DataTransfer()
       data.items.add(new File([Uint8Array.from(atob(bytes), one => one.charCodeAt(0))], name, { type }))
@@ -39,7 +39,7 @@ const drop = async (page: Page, file: { name: string; mimeType: string; buffer: 
     },
     { name: file.name, type: file.mimeType, bytes: file.buffer.toString('base64') },
   )
-  await dialog(page).locator('.kb-drop').dispatchEvent('drop', { dataTransfer: given })
+  await dialog(page).locator('.kb-drop').dispatchEvent('drop', { dataTransfer })
 }
 
 /** The number of threads whose knowledge graph is stored on this device. */
@@ -80,7 +80,7 @@ const cardsOn = (page: Page) =>
 
 /** Remembers the stored queue of analyses. The returned function restores it, as if the page had closed too early. */
 const rememberWaiting = async (page: Page) => {
-  const noted = await page.evaluateHandle(async () => {
+  const remembered = await page.evaluateHandle(async () => {
     const database = await new Promise<IDBDatabase>(done => {
       const opening = indexedDB.open('Pendrel')
       opening.onsuccess = () => done(opening.result)
@@ -96,7 +96,7 @@ const rememberWaiting = async (page: Page) => {
     return { database, all: { kv, files } }
   })
   return () =>
-    noted.evaluate(async ({ database, all }) => {
+    remembered.evaluate(async ({ database, all }) => {
       const writing = database.transaction(Object.keys(all), 'readwrite')
       for (const [store, records] of Object.entries(all)) {
         for (const record of records) writing.objectStore(store).put(record)
@@ -116,16 +116,16 @@ const begin = async () => {
     MODEL_API_COMUM: JSON.stringify({ baseUrl: `${api.url}/v1`, models: api.models }),
   })
   const page = await (await newDevice()).newPage()
-  await enter(page, service.url, ana, service.invite)
+  await signInNewAccount(page, service.url, ana, service.invite)
   return { api, service, page }
 }
 
 test('a PDF can be added to a thread’s knowledge base, used in answers, copied to another thread and removed', async () => {
   const { api, page } = await begin()
-  const seen = newGate()
+  const analysisGate = newGate()
   api.answer = async asked => {
-    if (analyses(asked)) await seen.opened
-    says(analyses(asked) ? JSON.stringify(lesson) : 'Respondido.')(asked)
+    if (isAnalysis(asked)) await analysisGate.opened
+    says(isAnalysis(asked) ? JSON.stringify(analysis) : 'Respondido.')(asked)
   }
 
   await newThread(page, 'Migração')
@@ -135,20 +135,20 @@ test('a PDF can be added to a thread’s knowledge base, used in answers, copied
   await page.getByRole('button', { name: 'Continuar' }).click()
   await dialog(page).getByText('lendo as partes do documento').waitFor()
   await conversation(page).getByText('lendo as partes do documento').waitFor()
-  seen.open()
+  analysisGate.open()
   await dialog(page).getByText('Pronto! 2 conceitos, 1 relações.').waitFor()
   await dialog(page).getByTitle('Abrir a análise em .md').click()
-  await page.getByRole('dialog', { name: 'riscos.pdf' }).getByText(lesson.resumo).waitFor()
+  await page.getByRole('dialog', { name: 'riscos.pdf' }).getByText(analysis.resumo).waitFor()
   await page.getByRole('dialog', { name: 'riscos.pdf' }).getByRole('button', { name: 'Fechar' }).click()
   await close(page)
   await conversation(page).getByText('"riscos.pdf" entrou na base desta thread: 2 conceitos, 1 relações.').waitFor()
 
-  /** Asks a question, and returns what the model was told with it. */
+  /** Asks a question, and returns the messages that the model got with it. */
   const ask = async (question: string) => {
     await send(page, question)
-    await expect.poll(() => api.asked.some(asked => asked.question === question)).toBe(true)
-    await replyEnds(page)
-    return told(api.asked.find(asked => asked.question === question)!)
+    await expect.poll(() => api.requests.some(asked => asked.question === question)).toBe(true)
+    await waitForReply(page)
+    return promptOf(api.requests.find(asked => asked.question === question)!)
   }
   const source = conversation(page).locator('.knowledge-chip').getByText('riscos.pdf')
   expect(await ask('Quais são os riscos da virada?')).toContain('segundo fornecedor homologado')
@@ -200,12 +200,12 @@ test('a PDF can be added to a thread’s knowledge base, used in answers, copied
   await page.getByRole('button', { name: 'Remover da base: riscos.pdf' }).click()
   await page.getByRole('dialog').last().getByRole('button', { name: 'Remover', exact: true }).click()
   await page.getByText('A base desta thread ainda não tem documentos.').waitFor()
-  const left = await ask('E o fornecedor, o que fazer com ele?')
-  expect(left).not.toContain('segundo fornecedor homologado')
-  expect(left).not.toContain(lesson.resumo)
+  const sent = await ask('E o fornecedor, o que fazer com ele?')
+  expect(sent).not.toContain('segundo fornecedor homologado')
+  expect(sent).not.toContain(analysis.resumo)
 
   // Only threads with a knowledge base at the service warn that it is deleted there later.
-  await toGrid(page)
+  await goToGrid(page)
   for (const [title, stays] of Object.entries({ Balanço: 1, Migração: 0, Compras: 0 })) {
     const card = page.getByRole('article', { name: title, exact: true })
     await card.getByTitle('Sincronizada: IA na nuvem').waitFor()
@@ -222,18 +222,18 @@ test('the analysis of a document survives reloads and lost connections, and can 
   const { api, service, page } = await begin()
   await newThread(page, 'Condomínio')
   const file = page.locator('.files-panel').getByRole('listitem')
-  const take = async (name: string) => {
+  const upload = async (name: string) => {
     await dropFiles(page.locator('#filesContent'), [{ name, bytes: rules.buffer }])
     await page.getByRole('button', { name: 'Analisar e enviar para base de conhecimento' }).click()
     await page.getByRole('button', { name: 'Continuar' }).click()
   }
 
-  const begun = new Promise<Asked>(done => {
-    api.answer = one => analyses(one) && done(one)
+  const firstRequest = new Promise<ScriptedRequest>(done => {
+    api.answer = one => isAnalysis(one) && done(one)
   })
-  await take('regras.md')
-  const asked = await begun
-  api.answer = asked => says(analyses(asked) ? JSON.stringify(lesson) : 'Respondido.')(asked)
+  await upload('regras.md')
+  const asked = await firstRequest
+  api.answer = asked => says(isAnalysis(asked) ? JSON.stringify(analysis) : 'Respondido.')(asked)
   // Two windows start at the same time, and one of them continues the analysis.
   const [holder, other] = [await page.context().newPage(), await page.context().newPage()]
   await holder.goto(`${service.url}/coop-guest.html`)
@@ -262,7 +262,7 @@ test('the analysis of a document survives reloads and lost connections, and can 
   await file.filter({ hasText: 'regras.md' }).getByTitle('Analisado').waitFor()
 
   await page.context().setOffline(true)
-  await take('avisos.md')
+  await upload('avisos.md')
   await conversation(page).getByText('esperando a conexão voltar').waitFor()
   await page.context().setOffline(false)
   await conversation(page).getByText('"avisos.md" entrou na base desta thread: 2 conceitos').waitFor()
@@ -282,7 +282,7 @@ test('the analysis of a document survives reloads and lost connections, and can 
       window.fetch = fetch
     }
   })
-  await take('fotos.md')
+  await upload('fotos.md')
   await conversation(page).getByText('esperando a conexão voltar').waitFor()
   await page.evaluate(() => dispatchEvent(new Event('online')))
   await conversation(page).getByText('fotos.md — Erro: Falha de conexão.').waitFor()
@@ -291,22 +291,22 @@ test('the analysis of a document survives reloads and lost connections, and can 
   await conversation(page).getByText('"fotos.md" entrou na base desta thread: 2 conceitos').waitFor()
 
   api.answer = asked => asked.refuse(401, { error: 'Bad key' })
-  await take('atas.md')
+  await upload('atas.md')
   const failure = conversation(page).getByRole('alert').filter({ hasText: 'atas.md' })
   await failure.waitFor()
   // A failed analysis isn't repeated unless the person asks for it.
-  const count = api.asked.length
+  const count = api.requests.length
   await page.reload()
   await failure.waitFor()
-  expect(api.asked).toHaveLength(count)
-  api.answer = asked => says(JSON.stringify(lesson))(asked)
-  const remind = await rememberWaiting(page)
+  expect(api.requests).toHaveLength(count)
+  api.answer = asked => says(JSON.stringify(analysis))(asked)
+  const restoreQueue = await rememberWaiting(page)
   await failure.getByRole('button', { name: 'Tentar novamente' }).click()
   await conversation(page).getByText('"atas.md" entrou na base desta thread: 2 conceitos').waitFor()
-  await expect.poll(() => stores(page, /"analysis":{[^}]*"name":"atas.md"/)).toBe(true)
+  await expect.poll(() => isStored(page, /"analysis":{[^}]*"name":"atas.md"/)).toBe(true)
   // As if the page had closed after the result was stored, but before the queue was cleared.
-  await remind()
-  const isWaiting = () => stores(page, '"source":{"name":"atas.md"')
+  await restoreQueue()
+  const isWaiting = () => isStored(page, '"source":{"name":"atas.md"')
   expect(await isWaiting()).toBe(true)
   await page.reload()
   await conversation(page).getByText('"atas.md" entrou na base desta thread: 2 conceitos').waitFor()
@@ -327,7 +327,7 @@ test('a Vault thread analyses documents on the person’s own server, and sends 
     if (request.url().startsWith(service.url)) sent.push(`${request.url()} ${request.postData() ?? ''}`)
   })
   page.on('websocket', socket => socket.on('framesent', ({ payload }) => sent.push(String(payload))))
-  await enter(page, service.url, ana, service.invite)
+  await signInNewAccount(page, service.url, ana, service.invite)
   await page.getByRole('button', { name: 'Configurações' }).click()
   await page.getByRole('tab', { name: 'Servidor local' }).click()
   await page.getByLabel('Endereço do servidor local').fill(own.url)
@@ -335,7 +335,8 @@ test('a Vault thread analyses documents on the person’s own server, and sends 
   await page.getByText('Conectado! Modelos: llama-casa').waitFor()
   await page.getByRole('button', { name: 'Fechar' }).click()
 
-  own.answer = asked => says(analyses(asked) ? `\`\`\`json\n${JSON.stringify(lesson)}\n\`\`\`` : 'Respondido.')(asked)
+  own.answer = asked =>
+    says(isAnalysis(asked) ? `\`\`\`json\n${JSON.stringify(analysis)}\n\`\`\`` : 'Respondido.')(asked)
   await newThread(page, 'Condomínio', 'Modo Cofre')
   await openKnowledge(page)
   await drop(page, rules)
@@ -344,9 +345,9 @@ test('a Vault thread analyses documents on the person’s own server, and sends 
   await close(page)
   const ask = async (question: string) => {
     await send(page, question)
-    await expect.poll(() => own.asked.some(asked => asked.question === question)).toBe(true)
-    await replyEnds(page)
-    return told(own.asked.find(asked => asked.question === question)!)
+    await expect.poll(() => own.requests.some(asked => asked.question === question)).toBe(true)
+    await waitForReply(page)
+    return promptOf(own.requests.find(asked => asked.question === question)!)
   }
   expect(await ask('Quem cuida da piscina?')).toContain('Carlos Lima → \\"cuida da\\" → Piscina')
 
@@ -371,7 +372,7 @@ test('a Vault thread analyses documents on the person’s own server, and sends 
   expect(left.map(one => JSON.parse(one.slice(one.indexOf('{'))))).toEqual([
     { scope: 'chat', filename: 'exemplo.invalid-regras.url', url: address, mimeType: expect.any(String), lang: 'pt' },
   ])
-  expect(cloud.asked).toEqual([])
+  expect(cloud.requests).toEqual([])
 
   // Deleting a thread also deletes its knowledge graph.
   await openKnowledge(page)
@@ -393,9 +394,9 @@ test('a thread with sixty documents answers follow-up questions, also with a sma
   const { api, page } = await begin()
   const resumo = 'Um contrato de fornecimento, com o que ele custa, quando vence e quem responde por ele. '.repeat(30)
   api.answer = asked => {
-    if (analyses(asked)) return says(JSON.stringify({ ...lesson, resumo }))(asked)
+    if (isAnalysis(asked)) return says(JSON.stringify({ ...analysis, resumo }))(asked)
     // The model has a context of 32,000 tokens.
-    if (told(asked).length > 100_000) return asked.refuse(400, { error: 'The prompt is too long' })
+    if (promptOf(asked).length > 100_000) return asked.refuse(400, { error: 'The prompt is too long' })
     // Longer questions are requests to sum up the conversation.
     says(asked.question.length < 100 ? `Sobre "${asked.question}": ${'está no contrato. '.repeat(20)}` : 'Contratos.')(
       asked,
@@ -420,22 +421,22 @@ test('a thread with sixty documents answers follow-up questions, also with a sma
   const cards = (await cardsOn(page)).sort()
   expect(cards).toEqual(files.map(({ name }) => name).sort())
 
-  let before = 'Quanto custa por mês o contrato 44?'
+  let previous = 'Quanto custa por mês o contrato 44?'
   for (const question of [
-    ...[before, 'E quando vence?', 'Quem responde por ele?', 'E o contrato 17?', 'Quando ele vence?'],
+    ...[previous, 'E quando vence?', 'Quem responde por ele?', 'E o contrato 17?', 'Quando ele vence?'],
     ...['E o 23?', 'Qual dos dois custa mais?', 'Posso sair antes?', 'Há multa?', 'Resuma o que vimos até aqui.'],
   ]) {
     // The switch for tools is on, but none are connected.
     if (question === 'Há multa?') await page.getByRole('button', { name: 'Auto MCP' }).click()
     await send(page, question)
     await conversation(page).getByText(`Sobre "${question}"`).waitFor()
-    await replyEnds(page)
-    const asked = api.asked.find(asked => asked.question === question)!
-    expect(told(asked)).toContain(before)
+    await waitForReply(page)
+    const asked = api.requests.find(asked => asked.question === question)!
+    expect(promptOf(asked)).toContain(previous)
     expect(asked.body.messages.reduce((sum, { content }) => sum + content.length, 0)).toBeLessThan(20_000)
-    before = question
+    previous = question
   }
-  expect(told(api.asked.find(({ question }) => question === 'E quando vence?')!)).toContain('R$ 4884,00')
+  expect(promptOf(api.requests.find(({ question }) => question === 'E quando vence?')!)).toContain('R$ 4884,00')
 
   api.answer = () => {}
   await dropFiles(
@@ -452,9 +453,9 @@ test('a thread with sixty documents answers follow-up questions, also with a sma
 
 test('newer versions of documents replace the old ones after a single question', async () => {
   const { api, page } = await begin()
-  api.answer = asked => says(analyses(asked) ? JSON.stringify(lesson) : 'Respondido.')(asked)
+  api.answer = asked => says(isAnalysis(asked) ? JSON.stringify(analysis) : 'Respondido.')(asked)
   await newThread(page, 'Preços')
-  const take = async (price: string) => {
+  const upload = async (price: string) => {
     const names = ['tabela de preços.md', 'frete.md']
     const files = names.map(name => ({ name, bytes: Buffer.from(`O frete da ${name} custa ${price}.`) }))
     await dropFiles(page.locator('#filesContent'), files)
@@ -462,9 +463,9 @@ test('newer versions of documents replace the old ones after a single question',
     await page.getByRole('button', { name: 'Continuar' }).click()
   }
   const cards = conversation(page).getByText('entrou na base desta thread')
-  await take('dez reais')
+  await upload('dez reais')
   await expect.poll(() => cards.count()).toBe(2)
-  await take('doze reais')
+  await upload('doze reais')
   await page.getByRole('dialog').getByText('2 documentos com estes nomes já estão na base').waitFor()
   await page.keyboard.press('Enter')
   await expect.poll(() => cards.count()).toBe(4)
@@ -472,30 +473,30 @@ test('newer versions of documents replace the old ones after a single question',
   expect(await page.locator('.kb-panel .kb-doc').count()).toBe(2)
   const question = 'Quanto custa o frete na tabela de preços?'
   await send(page, question)
-  await replyEnds(page)
-  const asked = told(api.asked.find(asked => asked.question === question)!)
-  expect(asked).toContain('doze reais')
-  expect(asked).not.toContain('dez reais')
+  await waitForReply(page)
+  const sent = promptOf(api.requests.find(asked => asked.question === question)!)
+  expect(sent).toContain('doze reais')
+  expect(sent).not.toContain('dez reais')
 })
 
 test('among documents with the same name, the person chooses which one is replaced', async () => {
   const { api, page } = await begin()
   api.answer = asked =>
-    says(analyses(asked) ? JSON.stringify({ ...lesson, resumo: asked.question }) : 'Respondido.')(asked)
+    says(isAnalysis(asked) ? JSON.stringify({ ...analysis, resumo: asked.question }) : 'Respondido.')(asked)
   await newThread(page, 'Clientes')
-  const take = async (...texts: string[]) => {
+  const upload = async (...texts: string[]) => {
     const files = texts.map(text => ({ name: 'contrato.md', bytes: Buffer.from(text) }))
     await dropFiles(page.locator('#filesContent'), files)
     await page.getByRole('button', { name: 'Analisar e enviar para base de conhecimento' }).click()
     await page.getByRole('button', { name: 'Continuar' }).click()
   }
   const clients = ['A Padaria Sol paga dez reais.', 'A Gráfica Lua paga vinte reais.']
-  await take(...clients)
+  await upload(...clients)
   await expect.poll(() => page.locator('.kb-panel .kb-doc').count()).toBe(2)
-  await take(...clients)
+  await upload(...clients)
   await page.getByText('Documentos que já estavam na base, sem mudanças: 2').waitFor()
 
-  await take('A Gráfica Lua paga trinta reais.')
+  await upload('A Gráfica Lua paga trinta reais.')
   const replace = page.getByRole('dialog').getByRole('button', { name: 'Substituir' })
   expect(await replace.isDisabled()).toBe(true)
   await page.getByRole('checkbox', { name: /Gráfica Lua/ }).check()
@@ -503,10 +504,10 @@ test('among documents with the same name, the person chooses which one is replac
   await conversation(page).getByText('Removido da base').waitFor()
   const question = 'Quanto pagam a padaria e a gráfica?'
   await send(page, question)
-  await replyEnds(page)
-  const asked = told(api.asked.find(asked => asked.question === question)!)
-  for (const price of ['dez reais', 'trinta reais']) expect(asked).toContain(price)
-  expect(asked).not.toContain('vinte reais')
+  await waitForReply(page)
+  const sent = promptOf(api.requests.find(asked => asked.question === question)!)
+  for (const price of ['dez reais', 'trinta reais']) expect(sent).toContain(price)
+  expect(sent).not.toContain('vinte reais')
 
   // An unchanged document can be analysed again, for example by another model. The status of a large base leaves out its texts.
   await page.route('**/knowledge/status', async route => {
@@ -515,9 +516,9 @@ test('among documents with the same name, the person chooses which one is replac
     for (const doc of status.meta!.docs) doc.md = doc.resumo = undefined
     await route.fulfill({ response, json: status })
   })
-  const count = api.asked.filter(analyses).length
-  await take('A Gráfica Lua paga trinta reais.')
+  const count = api.requests.filter(isAnalysis).length
+  await upload('A Gráfica Lua paga trinta reais.')
   await page.getByText('Documentos que já estavam na base, sem mudanças: 1').click()
   await page.unrouteAll({ behavior: 'wait' })
-  await expect.poll(() => api.asked.filter(analyses).length).toBeGreaterThan(count)
+  await expect.poll(() => api.requests.filter(isAnalysis).length).toBeGreaterThan(count)
 })

@@ -1,22 +1,22 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
-import { conversation, newThread, replyEnds, send } from './conversation'
+import { conversation, newThread, send, waitForReply } from './conversation'
 import {
   ana,
   bruno,
-  enter,
   makeAccount,
   newDevice,
   type Person,
-  type Running,
+  type RunningService,
   signIn,
+  signInNewAccount,
   startVelmora,
   temporaryFolder,
 } from './kit'
-import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { type ScriptedApi, type ScriptedRequest, says, startScriptedApi } from './scripted-api'
 
 let api: ScriptedApi
-let service: Running
+let service: RunningService
 let page: Page
 let uid: string
 /** Sends a request to the service as the SuperAdmin. */
@@ -56,7 +56,7 @@ beforeAll(async () => {
   }
   const { code } = await administer('invite-create', { code: 'BRUNO', role: 'domestic' })
   page = await (await newDevice()).newPage()
-  await enter(page, service.url, bruno, code)
+  await signInNewAccount(page, service.url, bruno, code)
   uid = (await signInAs(bruno)).localId
 })
 
@@ -73,15 +73,15 @@ test('the daily limit of messages holds across windows', async () => {
   for (const window of [page, second]) {
     await send(window, 'Olá')
     await conversation(window).getByText('Pronto.').waitFor()
-    await replyEnds(window)
+    await waitForReply(window)
   }
   await Promise.all([page, second].map(window => send(window, 'E agora?')))
-  const said = async () =>
+  const outcomes = async () =>
     (await Promise.all([page, second].map(window => conversation(window).innerText())))
       .join()
       .match(/Pronto\.|Erro|limite diário de mensagens \(3\)\. Ele recomeça em \d+ h\./g)
   const limit = expect.stringMatching('limite')
-  await expect.poll(async () => (await said())?.sort()).toEqual(['Pronto.', 'Pronto.', 'Pronto.', limit])
+  await expect.poll(async () => (await outcomes())?.sort()).toEqual(['Pronto.', 'Pronto.', 'Pronto.', limit])
   await second.close()
   await administer('settings-save', { dailyMessages: 1000 })
 })
@@ -125,7 +125,7 @@ test('automatic suggestions stop silently at the daily limit', async () => {
     says(asked.body.stream ? 'Pronto.' : '[{"titulo": "Mais um passo", "prompt": "E depois?"}]')(asked)
   await newThread(page, 'Passo a passo')
   await send(page, 'Por onde começo?')
-  await replyEnds(page)
+  await waitForReply(page)
   const { users } = await administer('users', {})
   const { usageToday } = users.find((one: { uid: string }) => one.uid === uid)
   await administer('settings-save', { dailyMessages: usageToday + 2 })
@@ -142,9 +142,9 @@ test('an integration that is switched off for a role is off from the next prompt
   await newThread(page, 'Com e sem busca')
   const searches = async (question: string) => {
     await send(page, question)
-    const sent = () => api.asked.find(one => one.body.stream && one.question === question)
+    const sent = () => api.requests.find(one => one.body.stream && one.question === question)
     await expect.poll(sent).toBeDefined()
-    await replyEnds(page)
+    await waitForReply(page)
     return sent()!.body.enable_search
   }
   expect(await searches('Quem ganhou ontem?')).toBe(true)
@@ -156,7 +156,7 @@ test('an integration that is switched off for a role is off from the next prompt
 
 test('disabling an account ends its running answer, returns it to the sign-in and tells why', async () => {
   await newThread(page, 'Interrompida')
-  const asked = new Promise<Asked>(done => {
+  const asked = new Promise<ScriptedRequest>(done => {
     api.answer = one => {
       if (!one.body.stream) return says('{}')(one)
       one.say('Era uma vez ')

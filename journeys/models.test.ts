@@ -2,15 +2,24 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { ana, enter, newDevice, newGate, newStory, type Running, startVelmora, temporaryFolder } from './kit'
+import {
+  ana,
+  newDevice,
+  newGate,
+  newTestSequence,
+  type RunningService,
+  signInNewAccount,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
 import { type ScriptedApi, startScriptedApi } from './scripted-api'
 
-const test = newStory()
+const test = newTestSequence()
 
 const KEY = 'sk-a-chave-secreta-da-ana'
 const data = temporaryFolder()
 let api: ScriptedApi
-let velmora: Running
+let velmora: RunningService
 let page: Page
 /** All responses of the service to the page. */
 const answers: Promise<string>[] = []
@@ -21,7 +30,7 @@ beforeAll(async () => {
   velmora = await startVelmora({ VELMORA_DATA: data, MODEL_LIST_SECONDS: '1' })
   page = await (await newDevice()).newPage()
   page.on('response', response => answers.push(response.text().catch(() => '')))
-  await enter(page, velmora.url, ana, velmora.invite)
+  await signInNewAccount(page, velmora.url, ana, velmora.invite)
 })
 
 const settings = async (tab: string) => {
@@ -30,7 +39,7 @@ const settings = async (tab: string) => {
 }
 const close = () => page.getByRole('button', { name: 'Fechar' }).last().click()
 const probe = () => page.getByRole('button', { name: 'Testar chave e buscar modelos' }).click()
-const said = (text: string | RegExp) => page.locator('.api-test').getByText(text).waitFor()
+const showsResult = (text: string | RegExp) => page.locator('.api-test').getByText(text).waitFor()
 const row = () => page.locator('.api').filter({ hasText: 'Modelos da Ana' })
 const chip = () => page.locator('.ai-config > button')
 
@@ -39,7 +48,7 @@ test('a person can add an API: its test shows what is wrong, and its models join
   await page.getByText('Nenhuma API cadastrada ainda.').waitFor()
   await page.getByRole('button', { name: 'Adicionar API' }).click()
   await probe()
-  await said('Escolha um fornecedor primeiro (ou preencha o endpoint em Opções avançadas).')
+  await showsResult('Escolha um fornecedor primeiro (ou preencha o endpoint em Opções avançadas).')
   await page.getByLabel('Fornecedor').selectOption('Outro (endpoint próprio)')
   await page.getByLabel('ID', { exact: true }).fill('Da-Ana')
   await page.getByLabel('Nome exibido').fill('Modelos da Ana')
@@ -47,22 +56,22 @@ test('a person can add an API: its test shows what is wrong, and its models join
 
   await page.getByLabel('Chave da API').fill('sk-errada')
   await probe()
-  await said('A API recusou a chave. Confira se ela foi copiada inteira.')
+  await showsResult('A API recusou a chave. Confira se ela foi copiada inteira.')
 
   await page.getByLabel('Chave da API').fill(KEY)
   const { models } = api
   api.models = []
   await probe()
-  await said('A API respondeu, mas não lista os modelos dela. Digite os modelos abaixo.')
+  await showsResult('A API respondeu, mas não lista os modelos dela. Digite os modelos abaixo.')
 
   api.silent = true
   await probe()
-  await said(/demor|respond/)
+  await showsResult(/demor|respond/)
   api.silent = false
 
   api.models = models
   await probe()
-  await said('Chave válida — 2 modelo(s) encontrado(s).')
+  await showsResult('Chave válida — 2 modelo(s) encontrado(s).')
   await page.getByLabel('Modelo padrão').selectOption('modelo-b')
 
   // A key that the person is typing doesn't close the error dialog.
@@ -113,7 +122,7 @@ test('an API that is set as default answers new threads', async () => {
   await page.locator('#promptInput').fill('Olá, modelo')
   await page.locator('#promptInput').press('Enter')
   await page.getByText('Você disse: Olá, modelo').waitFor()
-  expect(api.asked.at(-1)?.body.model).toBe('modelo-b')
+  expect(api.requests.at(-1)?.body.model).toBe('modelo-b')
 
   // After a reload the model's name shows before the service has answered.
   const late = newGate()
@@ -130,7 +139,7 @@ test('a changed list of models is announced, and an open form keeps its text', a
   api.models = ['modelo-b', 'modelo-c']
   const badge = row().getByRole('button', { name: 'atualizada' })
   // Opening the tab loads the current list.
-  const look = async () => {
+  const updateCount = async () => {
     await page.getByRole('tab', { name: 'Aparência' }).click()
     const answer = page.waitForResponse('**/me/llm-list')
     await page.getByRole('tab', { name: 'IA', exact: true }).click()
@@ -138,7 +147,7 @@ test('a changed list of models is announced, and an open form keeps its text', a
     await page.evaluate(() => new Promise(requestAnimationFrame))
     return badge.count()
   }
-  await expect.poll(look).toBe(1)
+  await expect.poll(updateCount).toBe(1)
   await expect.poll(() => badge.getAttribute('title')).toMatch(/: \+1: modelo-c · −1: modelo-a$/)
   await expect.poll(() => page.getByLabel('Chave da API').inputValue()).toBe('sk-meio-dig')
   await badge.click()
@@ -178,11 +187,11 @@ test('when an API is removed, a thread that used it continues with another one',
   await row().waitFor({ state: 'detached' })
   await close()
   await chip().getByText('Demo').waitFor()
-  const before = api.asked.length
+  const before = api.requests.length
   await page.locator('#promptInput').fill('E agora?')
   await page.locator('#promptInput').press('Enter')
   await page.getByText('modelo de demonstração').first().waitFor()
-  expect(api.asked.length).toBe(before)
+  expect(api.requests.length).toBe(before)
 })
 
 test('an API’s key is only ever sent to that API, and stored nowhere in plain text', async () => {
@@ -193,7 +202,7 @@ test('an API’s key is only ever sent to that API, and stored nowhere in plain 
   const files = readdirSync(data, { recursive: true, withFileTypes: true }).filter(one => one.isFile())
   expect(files.length).toBeGreaterThan(0)
   for (const file of files) expect(readFileSync(join(file.parentPath, file.name)).includes(KEY)).toBe(false)
-  expect(api.asked[0].headers.authorization).toBe(`Bearer ${KEY}`)
+  expect(api.requests[0].headers.authorization).toBe(`Bearer ${KEY}`)
 })
 
 test('the local server’s models can be chosen in Vault threads, and a failed connection is reported', async () => {

@@ -1,25 +1,34 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { conversation, newThread, openThread, promptBox, replyEnds, send, useOwnServer } from './conversation'
-import { ana, enter, newDevice, newStory, type Running, startVelmora, temporaryFolder } from './kit'
-import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { conversation, newThread, openThread, promptBox, send, useOwnServer, waitForReply } from './conversation'
+import {
+  ana,
+  newDevice,
+  newTestSequence,
+  type RunningService,
+  signInNewAccount,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
+import { type ScriptedApi, type ScriptedRequest, says, startScriptedApi } from './scripted-api'
 
-const test = newStory()
+const test = newTestSequence()
 
 let api: ScriptedApi
 let own: ScriptedApi
-let service: Running
+let service: RunningService
 let page: Page
 
 /** Answers the background jobs, which are recognised by the form that they ask for. */
-const side = ({ question }: Asked) =>
+const answerSideJob = ({ question }: ScriptedRequest) =>
   question.includes('"prompt":')
     ? '[{"titulo": "Ver os preços", "descricao": "Compara", "prompt": "Quanto custa cada uma?"}]'
     : question.startsWith('A pessoa pediu')
       ? '{"titulo": "Férias da família", "descricao": "Tudo sobre maio", "tags": ["#Férias"]}'
       : '{"titulo": "Viagem a Lisboa", "descricao": "Roteiro para maio", "tags": ["lisboa", "viagem"]}'
 
-const answers = (asked: Asked) => says(asked.body.stream ? `Sobre "${asked.question}": sim.` : side(asked))(asked)
+const answers = (asked: ScriptedRequest) =>
+  says(asked.body.stream ? `Sobre "${asked.question}": sim.` : answerSideJob(asked))(asked)
 
 beforeAll(async () => {
   ;[api, own] = await Promise.all([startScriptedApi(), startScriptedApi(['llama-casa'])])
@@ -29,7 +38,7 @@ beforeAll(async () => {
     MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
   })
   page = await (await newDevice()).newPage()
-  await enter(page, service.url, ana, service.invite)
+  await signInNewAccount(page, service.url, ana, service.invite)
 })
 
 const title = () => page.getByLabel('Título da thread').inputValue()
@@ -40,18 +49,18 @@ test('the first prompt names and tags its thread, and a prompt can ask for a new
   await page.getByRole('button', { name: /^Sincronizada/ }).click()
   await send(page, 'O que ver em Lisboa?')
   await expect.poll(title).toBe('Viagem a Lisboa')
-  await replyEnds(page)
+  await waitForReply(page)
   await page.getByRole('button', { name: 'Voltar', exact: true }).first().click()
   const card = page.getByLabel('Viagem a Lisboa', { exact: true })
   await expect.poll(() => card.innerText()).toMatch(/lisboa[\s\S]*viagem/)
 
   await openThread(page, 'Viagem a Lisboa')
-  const before = api.asked.filter(one => one.body.stream).length
+  const before = api.requests.filter(one => one.body.stream).length
   await send(page, 'Renomeie esta conversa para algo mais nosso')
   await reads('Thread atualizada com base na conversa inteira!')
   await expect.poll(title).toBe('Férias da família')
-  await replyEnds(page)
-  expect(api.asked.filter(one => one.body.stream)).toHaveLength(before)
+  await waitForReply(page)
+  expect(api.requests.filter(one => one.body.stream)).toHaveLength(before)
 
   for (const name of ['Viagem a Lisboa', 'Férias da família']) {
     await page.getByRole('button', { name: 'Desfazer' }).click()
@@ -60,12 +69,12 @@ test('the first prompt names and tags its thread, and a prompt can ask for a new
 })
 
 test('a tag being typed on a card is kept when a model adds others', async () => {
-  const naming = new Promise<Asked>(done => {
+  const naming = new Promise<ScriptedRequest>(done => {
     api.answer = asked => (asked.body.stream ? answers(asked) : done(asked))
   })
   await newThread(page, 'Nova Thread')
   await send(page, 'E no Porto?')
-  await replyEnds(page)
+  await waitForReply(page)
   await page.getByRole('button', { name: 'Voltar', exact: true }).first().click()
   await page.getByRole('button', { name: 'Adicionar tag: Nova Thread' }).click()
   await page.keyboard.type('minha')
@@ -92,7 +101,7 @@ test('suggestions continue while the person uses them, and keep the draft', asyn
   await expect.poll(() => promptBox(page).inputValue()).toBe('Um rascunho')
   await send(page, 'Agora eu')
   await reads('Sobre "Agora eu": sim.')
-  await replyEnds(page)
+  await waitForReply(page)
   await page.waitForTimeout(700)
   expect(await page.getByRole('button', { name: 'Ver os preços' }).count()).toBe(0)
 })
@@ -117,24 +126,24 @@ test('an instruction applies only to its own thread', async () => {
   await page.getByRole('button', { name: 'Salvar instrução' }).click()
   await send(page, 'E o tempo?')
   await reads('Sobre "E o tempo?": sim.')
-  await replyEnds(page)
-  const told = () => JSON.stringify(api.asked.findLast(one => one.body.stream)?.body.messages)
-  expect(told()).toContain('Só em rimas')
+  await waitForReply(page)
+  const sentMessages = () => JSON.stringify(api.requests.findLast(one => one.body.stream)?.body.messages)
+  expect(sentMessages()).toContain('Só em rimas')
   await newThread(page, 'Outra')
   await send(page, 'Oi')
   await reads('Sobre "Oi": sim.')
-  await replyEnds(page)
-  expect(told()).not.toContain('Só em rimas')
+  await waitForReply(page)
+  expect(sentMessages()).not.toContain('Só em rimas')
 })
 
 test('Vault threads are named and summed up by the person’s own server alone', async () => {
   await useOwnServer(page, own)
-  const before = api.asked.length
+  const before = api.requests.length
   await newThread(page, 'Nova Thread', 'Modo Cofre')
   await send(page, 'O que ver em Lisboa?')
   await expect.poll(title).toBe('Viagem a Lisboa')
   // There the answer is requested before the name.
-  expect(own.asked.map(one => !!one.body.stream)).toEqual([true, false])
+  expect(own.requests.map(one => !!one.body.stream)).toEqual([true, false])
 
   await newThread(page, 'Outra viagem', 'Modo Cofre')
   await page.getByRole('button', { name: 'Mais ações' }).click()
@@ -142,6 +151,6 @@ test('Vault threads are named and summed up by the person’s own server alone',
   const source = page.getByRole('listitem').filter({ hasText: 'Viagem a Lisboa' })
   await source.getByRole('button', { name: 'Importar' }).click()
   await reads('Conhecimento importado: "Viagem a Lisboa"')
-  expect(own.asked.at(-1)?.question).toContain('Usuário: O que ver em Lisboa?')
-  expect(api.asked).toHaveLength(before)
+  expect(own.requests.at(-1)?.question).toContain('Usuário: O que ver em Lisboa?')
+  expect(api.requests).toHaveLength(before)
 })

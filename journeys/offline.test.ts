@@ -5,18 +5,18 @@ import type { AddressInfo } from 'node:net'
 import { join, resolve } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { newThread, openThread, stores } from './conversation'
-import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
+import { isStored, newThread, openThread } from './conversation'
+import { ana, newDevice, signInNewAccount, startVelmora, temporaryFolder } from './kit'
 
 const DIST = process.env.VELMORA_DIST ?? 'dist'
 
 /** Starts the service with a build in which all files of the page have new names, as after any change of the code. */
 const startNextVersion = async (environment: Record<string, string>) => {
-  const place = temporaryFolder()
-  const folder = join(place, 'dist')
+  const root = temporaryFolder()
+  const folder = join(root, 'dist')
   // The compressed copies contain the old names.
   cpSync(DIST, folder, { recursive: true, filter: name => !name.endsWith('.br') })
-  symlinkSync(resolve('node_modules'), join(place, 'node_modules'))
+  symlinkSync(resolve('node_modules'), join(root, 'node_modules'))
   const page = join(folder, 'page')
   const renamed = (text: string) => text.replace(/(?<=-[\w-]{4})[\w-]{4}(?=\.(js|css|woff2)\b)/g, 'next')
   for (const name of readdirSync(page, { recursive: true, encoding: 'utf8' })) {
@@ -37,13 +37,13 @@ const startNextVersion = async (environment: Record<string, string>) => {
 /** The versions of the page that the device has cached completely. */
 const versions = (page: Page) =>
   page.evaluate(async () => {
-    const whole: string[] = []
-    for (const name of await caches.keys()) if (await (await caches.open(name)).match('/')) whole.push(name)
-    return whole
+    const complete: string[] = []
+    for (const name of await caches.keys()) if (await (await caches.open(name)).match('/')) complete.push(name)
+    return complete
   })
 
 /** The cached files, without the hashes in their names. */
-const kept = (page: Page) =>
+const cachedFiles = (page: Page) =>
   page.evaluate(async () => {
     const files: string[] = []
     for (const name of await caches.keys()) {
@@ -68,15 +68,15 @@ test('the page starts offline, and an open page keeps its version until it is re
   const first = await startVelmora({ VELMORA_DATA })
   const device = await newDevice({ serviceWorkers: 'allow' })
   const page = await device.newPage()
-  await enter(page, first.url, ana, first.invite)
+  await signInNewAccount(page, first.url, ana, first.invite)
   await newThread(page, 'Feita na rede')
   await expect.poll(async () => (await versions(page)).length).toBe(1)
   const old = await script(page)
   // Beyond the files of each start, only used files are cached.
-  await expect.poll(() => kept(page)).toContain('inside.js')
+  await expect.poll(() => cachedFiles(page)).toContain('inside.js')
   await lookInSpanish(page)
-  await expect.poll(() => kept(page)).toContain('es.js')
-  for (const part of ['ru.js', 'pdf.js', 'diagram.js']) expect(await kept(page)).not.toContain(part)
+  await expect.poll(() => cachedFiles(page)).toContain('es.js')
+  for (const part of ['ru.js', 'pdf.js', 'diagram.js']) expect(await cachedFiles(page)).not.toContain(part)
 
   const models = createServer((_, answer) => answer.setHeader('Access-Control-Allow-Origin', '*').end('[]'))
   await once(models.listen(0, '127.0.0.1'), 'listening')
@@ -117,7 +117,7 @@ test('the page starts offline, and an open page keeps its version until it is re
   await expect.poll(async () => (await versions(page)).length).toBe(2)
 
   // The used files are cached in the new version too.
-  await expect.poll(async () => (await kept(page)).filter(name => name === 'es.js').length).toBe(2)
+  await expect.poll(async () => (await cachedFiles(page)).filter(name => name === 'es.js').length).toBe(2)
   await next.stop()
   await page.reload()
   await expect.poll(() => page.getByLabel('Título da thread').inputValue()).toBe('Feita na rede')
@@ -125,10 +125,10 @@ test('the page starts offline, and an open page keeps its version until it is re
 
   // The old version is deleted when its last page closes.
   await page.close()
-  const again = await device.newPage()
-  await again.goto(first.url)
-  await again.getByRole('article', { name: 'Feita na rede' }).waitFor()
-  await expect.poll(async () => (await versions(again)).length).toBe(1)
+  const reopened = await device.newPage()
+  await reopened.goto(first.url)
+  await reopened.getByRole('article', { name: 'Feita na rede' }).waitFor()
+  await expect.poll(async () => (await versions(reopened)).length).toBe(1)
 })
 
 /** Blocks the page's database with a transaction until the returned function is called. */
@@ -158,9 +158,9 @@ test('text typed offline is kept even if the window closes while the database is
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const device = await newDevice({ serviceWorkers: 'allow' })
   const page = await device.newPage()
-  await enter(page, velmora.url, ana, velmora.invite)
+  await signInNewAccount(page, velmora.url, ana, velmora.invite)
   await newThread(page, 'Viagem')
-  await expect.poll(() => stores(page, 'Viagem')).toBe(true)
+  await expect.poll(() => isStored(page, 'Viagem')).toBe(true)
   await page.evaluate(() => navigator.serviceWorker.ready)
   const other = await device.newPage()
   await other.goto(`${velmora.url}/early.js`)

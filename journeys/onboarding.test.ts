@@ -4,10 +4,10 @@ import { newThread } from './conversation'
 import {
   ana,
   bruno,
-  drawn,
   fillSignUp,
   newDevice,
-  type Running,
+  nextFrame,
+  type RunningService,
   signIn,
   signUp,
   startVelmora,
@@ -29,7 +29,7 @@ const toLastStep = async (page: Page) => {
 const PHONE: BrowserContextOptions = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
 
 /** Reads an account's profile from the live database. */
-const profile = async (page: Page, { url }: Running) => {
+const profile = async (page: Page, { url }: RunningService) => {
   const token = await page.evaluate(async () => {
     const database = await new Promise<IDBDatabase>(done => {
       const opening = indexedDB.open('firebaseLocalStorageDb')
@@ -68,8 +68,8 @@ test('a new account gets questions, a first thread and a tour, and an interrupte
 
   const thread = page.getByLabel('Título da thread')
   await expect.poll(() => thread.inputValue()).toBe('Bem-vindo(a), Aninha!')
-  const told = '• Papel: Designer\n• Objetivos: Colaborar com o time (CO-OP), Gerar imagens e criativos'
-  await expect.poll(() => page.locator('.messages').innerText()).toContain(told)
+  const greeting = '• Papel: Designer\n• Objetivos: Colaborar com o time (CO-OP), Gerar imagens e criativos'
+  await expect.poll(() => page.locator('.messages').innerText()).toContain(greeting)
 
   // The offer of the tour disappears after some seconds.
   await page.getByText('Quer um tour guiado rápido').click()
@@ -120,7 +120,7 @@ test('the onboarding works by keyboard and in English, and its answers are store
   const reach = async (name: string) => {
     const button = page.getByRole('button', { name, exact: true })
     await expect.poll(() => button.isEnabled()).toBe(true)
-    await drawn(page)
+    await nextFrame(page)
     const isThere = () => button.evaluate(element => element === document.activeElement)
     for (let tab = 0; tab < 60 && !(await isThere()); tab++) await page.keyboard.press('Tab')
     expect(await isThere()).toBe(true)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { conversation, newThread, openThread, promptBox, replyEnds, send, toGrid } from './conversation'
-import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
+import { conversation, goToGrid, newThread, openThread, promptBox, send, waitForReply } from './conversation'
+import { ana, newDevice, signInNewAccount, startVelmora, temporaryFolder } from './kit'
 
 test.each([
   ['a computer', {}],
@@ -8,7 +8,7 @@ test.each([
 ])('on %s, the chat of the start screen becomes a thread with its first prompt', async (_, device) => {
   const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice(device)).newPage()
-  await enter(page, service.url, ana, service.invite)
+  await signInNewAccount(page, service.url, ana, service.invite)
   const isPhone = 'isMobile' in device
   const show = async () => isPhone && (await page.getByRole('button', { name: 'Chat aberto' }).click())
   const reads = (text: string) => conversation(page).getByText(text, { exact: true }).first().waitFor()
@@ -19,20 +19,20 @@ test.each([
   if (isPhone) await page.keyboard.press('Escape')
   await newThread(page, 'Outro assunto')
   await expect.poll(() => promptBox(page).inputValue()).toBe('')
-  await toGrid(page)
+  await goToGrid(page)
   await show()
   await expect.poll(() => promptBox(page).inputValue()).toBe('Viagem para o Jalapão')
 
   await promptBox(page).press('Enter')
   await reads('Viagem para o Jalapão')
-  await replyEnds(page)
+  await waitForReply(page)
   await page.getByRole('button', { name: 'Abrir thread' }).click()
   await page.getByRole('button', { name: 'Nova resposta' }).waitFor()
   await send(page, 'E em agosto')
-  await replyEnds(page)
+  await waitForReply(page)
 
   // The start screen continues the thread until the person starts a new one.
-  await toGrid(page)
+  await goToGrid(page)
   await show()
   await reads('E em agosto')
   await page.getByRole('button', { name: 'Nova conversa' }).click()

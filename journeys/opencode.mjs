@@ -1,6 +1,6 @@
 /*
  * A stand-in for `opencode` on machines where it isn't installed. It has the routes and events that the desktop uses, and passes
- * on the answers of the given model. It has no tools, but loads the plugin that would be told of them.
+ * on the answers of the given model. It has no tools, but loads the desktop's plugin, which would decide about their calls.
  */
 import { createServer } from 'node:http'
 import { createInterface } from 'node:readline'
@@ -16,35 +16,35 @@ const busy = new Set()
 const listeners = new Set()
 
 // Ids start at the current time, since sessions outlive this program and their ids must stay unique.
-let made = Date.now()
-const newId = kind => `${kind}_${++made}`
+let lastId = Date.now()
+const newId = kind => `${kind}_${++lastId}`
 
-const tell = (type, properties) => {
-  for (const one of listeners) one.write(`data: ${JSON.stringify({ payload: { type, properties } })}\n\n`)
+const sendEvent = (type, properties) => {
+  for (const listener of listeners) listener.write(`data: ${JSON.stringify({ payload: { type, properties } })}\n\n`)
 }
 
 const ask = async (messages, { providerID, modelID }) => {
-  const said = messages.map(({ info, parts }) => ({ role: info.role, content: parts[0].text }))
+  const history = messages.map(({ info, parts }) => ({ role: info.role, content: parts[0].text }))
   const { body } = await fetch(`${provider[providerID].options.baseURL}/chat/completions`, {
     method: 'POST',
     headers: { authorization: `Bearer ${process.env.VELMORA_KEY}`, 'content-type': 'application/json' },
-    body: JSON.stringify({ model: modelID, stream: true, messages: said }),
+    body: JSON.stringify({ model: modelID, stream: true, messages: history }),
   })
   return createInterface(Readable.fromWeb(body))
 }
 
 const takeTurn = async (sessionID, { model, parts }) => {
   const messages = sessions.get(sessionID)
-  const add = (role, text, more) => {
-    const info = { id: newId('msg'), sessionID, role, time: { created: Date.now() }, ...more }
+  const add = (role, text, extra) => {
+    const info = { id: newId('msg'), sessionID, role, time: { created: Date.now() }, ...extra }
     const message = { info, parts: [{ id: newId('prt'), sessionID, messageID: info.id, type: 'text', text }] }
     messages.push(message)
-    tell('message.updated', { sessionID, info })
-    tell('message.part.updated', { sessionID, part: message.parts[0] })
+    sendEvent('message.updated', { sessionID, info })
+    sendEvent('message.part.updated', { sessionID, part: message.parts[0] })
     return message
   }
   busy.add(sessionID)
-  tell('session.status', { sessionID, status: { type: 'busy' } })
+  sendEvent('session.status', { sessionID, status: { type: 'busy' } })
   const { info: question } = add('user', parts[0].text)
   const lines = await ask(messages, model)
   const { info, parts: answers } = add('assistant', '', { parentID: question.id })
@@ -53,13 +53,13 @@ const takeTurn = async (sessionID, { model, parts }) => {
     const delta = line.startsWith('data: {') && JSON.parse(line.slice(6)).choices?.[0]?.delta?.content
     if (!delta) continue
     part.text += delta
-    tell('message.part.delta', { sessionID, messageID: info.id, partID: part.id, field: 'text', delta })
+    sendEvent('message.part.delta', { sessionID, messageID: info.id, partID: part.id, field: 'text', delta })
   }
   part.time = { end: Date.now() }
   info.time.completed = Date.now()
-  tell('message.part.updated', { sessionID, part })
+  sendEvent('message.part.updated', { sessionID, part })
   busy.delete(sessionID)
-  tell('session.idle', { sessionID })
+  sendEvent('session.idle', { sessionID })
 }
 
 const ROUTES = {

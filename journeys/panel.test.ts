@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { newThread } from './conversation'
-import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
+import { ana, newDevice, signInNewAccount, startVelmora, temporaryFolder } from './kit'
 
 const edges = (page: Page) =>
   page.evaluate(() => {
@@ -12,10 +12,10 @@ const edges = (page: Page) =>
 test('the right panel can be resized, and the thread’s buttons stay next to it', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice()).newPage()
-  await enter(page, velmora.url, ana, velmora.invite)
+  await signInNewAccount(page, velmora.url, ana, velmora.invite)
   await newThread(page, 'Larga')
   const divider = page.getByRole('separator', { name: 'Arraste para redimensionar' })
-  const own = (await edges(page)).panel
+  const initialWidth = (await edges(page)).panel
   const drag = async (by: number) => {
     const { x, y, width } = (await divider.boundingBox())!
     await page.mouse.move(x + width / 2, y + 200)
@@ -24,12 +24,12 @@ test('the right panel can be resized, and the thread’s buttons stay next to it
     await page.mouse.up()
   }
   await drag(-100)
-  await expect.poll(() => edges(page)).toEqual({ panel: own + 100, gap: 12 })
+  await expect.poll(() => edges(page)).toEqual({ panel: initialWidth + 100, gap: 12 })
   await page.reload()
-  await expect.poll(() => edges(page)).toEqual({ panel: own + 100, gap: 12 })
+  await expect.poll(() => edges(page)).toEqual({ panel: initialWidth + 100, gap: 12 })
   // Next to a very wide panel, the thread's buttons show only their icons.
   await drag(-200)
-  await expect.poll(() => edges(page)).toEqual({ panel: own + 300, gap: 12 })
+  await expect.poll(() => edges(page)).toEqual({ panel: initialWidth + 300, gap: 12 })
   const offCentre = () =>
     page.locator('#chatHeader :is(.thread-kind-badge, .thread-folder > .btn)').evaluateAll(all =>
       all.map(button => {
@@ -46,13 +46,13 @@ test('the right panel can be resized, and the thread’s buttons stay next to it
   await divider.press('ArrowLeft')
   await expect.poll(() => edges(page)).toEqual({ panel: 256, gap: 12 })
   await divider.dblclick()
-  await expect.poll(() => edges(page)).toEqual({ panel: own, gap: 12 })
+  await expect.poll(() => edges(page)).toEqual({ panel: initialWidth, gap: 12 })
 })
 
 test('with large text in a small window, search, prompt box and panel stay usable', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice()).newPage()
-  await enter(page, velmora.url, ana, velmora.invite)
+  await signInNewAccount(page, velmora.url, ana, velmora.invite)
   await page.getByRole('button', { name: 'Configurações' }).click()
   await page.getByRole('tab', { name: 'Aparência' }).click()
   await page.getByRole('button', { name: 'Extra' }).click()

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { newThread, openThread } from './conversation'
-import { ana, enter, newDevice, newGate, startVelmora, temporaryFolder } from './kit'
+import { ana, newDevice, newGate, signInNewAccount, startVelmora, temporaryFolder } from './kit'
 
 /** Waits until the picture in the open thread is complete, and returns its URL. */
 const picture = async (page: Page) => {
@@ -17,7 +17,7 @@ test.each([
   const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const context = await newDevice(device)
   const page = await context.newPage()
-  await enter(page, service.url, ana, service.invite)
+  await signInNewAccount(page, service.url, ana, service.invite)
   await newThread(page, 'Capa do livro')
 
   await page.getByTitle(/^Configurações da IA/).click()

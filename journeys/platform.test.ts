@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { startVendors } from '../service/tasks/kit'
-import { conversation, newThread, replyEnds, send } from './conversation'
-import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
+import { startFakeVendors } from '../service/tasks/fake-vendors'
+import { conversation, newThread, send, waitForReply } from './conversation'
+import { ana, newDevice, signInNewAccount, startVelmora, temporaryFolder } from './kit'
 import { startScriptedApi } from './scripted-api'
 
 test('the platform’s instructions and web search results reach the model', async () => {
   const api = await startScriptedApi()
-  const vendors = await startVendors({
+  const vendors = await startFakeVendors({
     'pt.wikipedia.org/w/api.php': {
       query: {
         search: [{ title: 'Lisboa', pageid: 7, snippet: '<b>Lisboa</b> tem 545 mil habitantes', timestamp: '' }],
@@ -19,7 +19,7 @@ test('the platform’s instructions and web search results reach the model', asy
     MODEL_API_X: JSON.stringify({ baseUrl: `${api.url}/v1`, models: api.models, shared: true }),
   })
   const page = await (await newDevice()).newPage()
-  await enter(page, url, ana, invite)
+  await signInNewAccount(page, url, ana, invite)
   await page.getByRole('button', { name: 'Admin', exact: true }).click()
   await page.getByRole('navigation').getByRole('button', { name: 'Plataforma' }).click()
   await page.getByRole('button', { name: 'Instruções & apps' }).click()
@@ -31,11 +31,11 @@ test('the platform’s instructions and web search results reach the model', asy
 
   await newThread(page, 'Portugal')
   await send(page, 'Quantas pessoas moram em Lisboa?')
-  await replyEnds(page)
-  const [{ body }] = api.asked.filter(({ body }) => body.stream)
-  const told = JSON.stringify(body.messages.filter(({ role }) => role === 'system'))
-  expect(told).toContain('Termine cada resposta com um provérbio.')
-  expect(told).toContain('Lisboa tem 545 mil habitantes')
+  await waitForReply(page)
+  const [{ body }] = api.requests.filter(({ body }) => body.stream)
+  const systemMessages = JSON.stringify(body.messages.filter(({ role }) => role === 'system'))
+  expect(systemMessages).toContain('Termine cada resposta com um provérbio.')
+  expect(systemMessages).toContain('Lisboa tem 545 mil habitantes')
   await conversation(page).getByRole('button', { name: 'Fontes' }).click()
   await page.getByRole('dialog').getByRole('link', { name: 'Lisboa' }).waitFor()
 })

@@ -1,7 +1,16 @@
 import { expect, test, vi } from 'vitest'
-import { conversation, dropFiles, newThread, promptBox, replyEnds, send, toGrid, useOwnServer } from './conversation'
-import { ana, bruno, enter, newDevice, startVelmora, temporaryFolder } from './kit'
-import { type Asked, says, startScriptedApi } from './scripted-api'
+import {
+  conversation,
+  dropFiles,
+  goToGrid,
+  newThread,
+  promptBox,
+  send,
+  useOwnServer,
+  waitForReply,
+} from './conversation'
+import { ana, bruno, newDevice, signInNewAccount, startVelmora, temporaryFolder } from './kit'
+import { type ScriptedRequest, says, startScriptedApi } from './scripted-api'
 import { startToolServer } from './tool-server'
 
 vi.setConfig({ testTimeout: 240_000 })
@@ -38,8 +47,8 @@ test('private content reaches neither the service nor a cloud model', async () =
     }
   })
   const isAskedToLast = () => page.evaluate(() => !!document.body.dataset.lasts)
-  await enter(host, service.url, ana, service.invite)
-  await enter(page, service.url, bruno, service.invite)
+  await signInNewAccount(host, service.url, ana, service.invite)
+  await signInNewAccount(page, service.url, bruno, service.invite)
   for (const one of [page, host]) await useOwnServer(one, own)
   const reads = (text: string | RegExp, on = page) => conversation(on).getByText(text).first().waitFor()
   const badge = (text: string, on = page) => on.locator('.thread-kind-badge', { hasText: text }).waitFor()
@@ -61,7 +70,7 @@ test('private content reaches neither the service nor a cloud model', async () =
   await page.keyboard.press('Control+k')
   await page.locator('#concInput').fill('Que threads eu tenho?')
   await page.locator('#concInput').press('Enter')
-  await expect.poll(() => cloud.asked.length).toBeGreaterThan(0)
+  await expect.poll(() => cloud.requests.length).toBeGreaterThan(0)
   await page.reload()
   await chooser.waitFor()
   await page.getByText('jabuticaba.txt').first().waitFor()
@@ -69,7 +78,7 @@ test('private content reaches neither the service nor a cloud model', async () =
   // Another thread is synced. If this one were too, it would be sent by then.
   await newThread(page, 'Agenda da praça')
   await wasSent('Agenda da praça')
-  await toGrid(page)
+  await goToGrid(page)
   await page
     .getByLabel('Receita de jabuticaba', { exact: true })
     .getByRole('button', { name: /^Abrir: / })
@@ -80,13 +89,13 @@ test('private content reaches neither the service nor a cloud model', async () =
   own.answer = says('Um quilo.')
   await promptBox(page).press('Enter')
   await reads('Um quilo.')
-  await replyEnds(page)
+  await waitForReply(page)
 
   // A prompt written alone after leaving a room. Both people have a model server of their own.
   await newThread(host, 'Praça')
   cloud.answer = says('Pelo coreto.')
   await send(host, 'Por onde começamos?')
-  await replyEnds(host)
+  await waitForReply(host)
   await host.getByRole('button', { name: 'Co-Op: colaborar nesta thread' }).click()
   await host.getByRole('button', { name: 'Iniciar nova sessão CO-OP' }).click()
   const code = host.getByLabel('Código da sala (compartilhe):')
@@ -102,7 +111,7 @@ test('private content reaches neither the service nor a cloud model', async () =
   own.answer = says('O pirilampo fica entre nós.')
   await send(page, 'Só entre nós: pirilampo')
   await reads('O pirilampo fica entre nós.')
-  await replyEnds(page)
+  await waitForReply(page)
   await page.reload()
   await page.getByRole('button', { name: 'Reentrar na sala' }).click()
   await page.getByText('Você entrou na sala').waitFor()
@@ -113,10 +122,10 @@ test('private content reaches neither the service nor a cloud model', async () =
   }
   await send(page, 'Resuma o que dissemos')
   await reads('Sobre o coreto', host)
-  await replyEnds(page)
+  await waitForReply(page)
   await send(page, 'Renomeie esta conversa')
   await reads('Thread atualizada com base na conversa inteira!', host)
-  await replyEnds(page)
+  await waitForReply(page)
   cloud.answer = says('Combinado.')
   await send(host, 'Então começamos')
   await reads('Combinado.')
@@ -131,7 +140,7 @@ test('private content reaches neither the service nor a cloud model', async () =
   await panel.getByText('online').waitFor()
   await page.keyboard.press('Escape')
   await page.getByRole('button', { name: /^Auto MCP: a IA propõe/ }).click()
-  const adds = (a: number | string) => (asked: Asked) => {
+  const adds = (a: number | string) => (asked: ScriptedRequest) => {
     const wasCalled = asked.body.messages.at(-1)!.role === 'tool'
     if (!asked.body.tools || wasCalled) return says('Somado.')(asked)
     const call = { name: 'contas__somar', arguments: JSON.stringify({ a, b: 1 }) }
@@ -142,22 +151,22 @@ test('private content reaches neither the service nor a cloud model', async () =
   await send(page, 'Some um e um')
   await conversation(page).getByRole('button', { name: 'Aprovar p/ esta thread' }).click()
   await reads('Somado.')
-  await replyEnds(page)
+  await waitForReply(page)
   await page.locator('.thread-kind-badge').click()
   await badge('Modo Cofre')
   own.answer = adds('quiproquó')
   await send(page, 'Some o quiproquó')
   await reads('o servidor contas recebe os argumentos desta chamada')
   await conversation(page).getByRole('button', { name: 'Recusar' }).click()
-  await replyEnds(page)
+  await waitForReply(page)
 
   // Once this later thread has been sent, everything before it has been too.
   await newThread(page, 'Fim da história')
   await wasSent('Fim da história')
   expect(sent.filter(text => SECRETS.test(text))).toEqual([])
-  expect(cloud.asked.filter(({ body }) => SECRETS.test(JSON.stringify(body)))).toEqual([])
-  expect(JSON.stringify(tools.asked)).not.toMatch(SECRETS)
+  expect(cloud.requests.filter(({ body }) => SECRETS.test(JSON.stringify(body)))).toEqual([])
+  expect(JSON.stringify(tools.requests)).not.toMatch(SECRETS)
   for (const secret of ['jabuticaba', 'pirilampo', 'quiproquó']) {
-    expect(JSON.stringify(own.asked.map(({ body }) => body))).toContain(secret)
+    expect(JSON.stringify(own.requests.map(({ body }) => body))).toContain(secret)
   }
 })

@@ -1,12 +1,20 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { conversation, newThread, replyEnds, send } from './conversation'
-import { ana, enter, newDevice, newStory, type Running, startVelmora, temporaryFolder } from './kit'
+import { conversation, newThread, send, waitForReply } from './conversation'
+import {
+  ana,
+  newDevice,
+  newTestSequence,
+  type RunningService,
+  signInNewAccount,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
 import { says, startScriptedApi } from './scripted-api'
 
-const test = newStory()
+const test = newTestSequence()
 
-let service: Running
+let service: RunningService
 let page: Page
 let reader: Page
 let link = ''
@@ -20,13 +28,13 @@ beforeAll(async () => {
   })
   page = await (await newDevice()).newPage()
   reader = await (await newDevice({ locale: 'en-GB' })).newPage()
-  await enter(page, service.url, ana, service.invite)
+  await signInNewAccount(page, service.url, ana, service.invite)
 })
 
 const ask = async (text: string) => {
   await send(page, text)
   await conversation(page).getByText(`Sobre ${text}:`).waitFor()
-  await replyEnds(page)
+  await waitForReply(page)
 }
 const openLinkDialog = async () => {
   await page.getByRole('button', { name: 'Mais ações' }).click()
@@ -41,7 +49,7 @@ const publish = async () => {
 const endLink = () => page.getByRole('button', { name: 'Encerrar link' }).click()
 const closeDialog = () => page.getByRole('button', { name: 'Fechar' }).last().click()
 /** Opens the link without an account, and returns the page's text. */
-const seen = async () => {
+const publicText = async () => {
   await reader.goto(link)
   await reader.locator('#vxPubLoading').waitFor({ state: 'detached' })
   return reader.locator('#vxPubRoot').innerText()
@@ -53,24 +61,24 @@ test('a published thread can be read without an account, as of its last refresh,
   link = await publish()
   await closeDialog()
   await page.getByTitle('Thread com link público ativo').waitFor()
-  expect(await seen()).toMatch(/Read-only[\s\S]*o castelo/)
+  expect(await publicText()).toMatch(/Read-only[\s\S]*o castelo/)
   expect(await reader.locator('td').allInnerTexts()).toEqual(['1', '2'])
   expect(await reader.title()).toBe('Lisboa · Velmora')
 
   await ask('o museu')
-  expect(await seen()).not.toContain('o museu')
+  expect(await publicText()).not.toContain('o museu')
   await page.getByTitle('Thread com link público ativo').click()
   await page.getByRole('button', { name: 'Atualizar conteúdo' }).click()
   await page.getByText('Link público atualizado.').waitFor()
-  expect(await seen()).toContain('o museu')
+  expect(await publicText()).toContain('o museu')
 
   await page.getByRole('button', { name: 'Desativar link' }).click()
   await page.getByRole('button', { name: 'Cancelar' }).click()
-  expect(await seen()).toContain('o museu')
+  expect(await publicText()).toContain('o museu')
   await page.getByRole('button', { name: 'Desativar link' }).click()
   await endLink()
   await page.getByText('Link público desativado.').waitFor()
-  expect(await seen()).toContain('Invalid or disabled link')
+  expect(await publicText()).toContain('Invalid or disabled link')
   await expect.poll(() => page.getByTitle('Thread com link público ativo').count()).toBe(0)
 })
 
@@ -79,7 +87,7 @@ test('the public link ends when the thread becomes private or is deleted, even i
   await closeDialog()
   await page.getByRole('button', { name: 'Sincronizada' }).first().click()
   await endLink()
-  await expect.poll(seen).toContain('Invalid or disabled link')
+  await expect.poll(publicText).toContain('Invalid or disabled link')
   await openLinkDialog()
   await page.getByText('Threads em Modo Cofre não podem ter link público:').waitFor()
   await page.getByRole('button', { name: 'OK' }).click()
@@ -96,9 +104,9 @@ test('the public link ends when the thread becomes private or is deleted, even i
   await card.getByRole('button', { name: /Excluir/ }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Excluir' }).click()
   await expect.poll(() => card.count()).toBe(0)
-  expect(await seen()).toContain('a ponte')
+  expect(await publicText()).toContain('a ponte')
   await page.context().setOffline(false)
-  await expect.poll(seen).toContain('Invalid or disabled link')
+  await expect.poll(publicText).toContain('Invalid or disabled link')
 })
 
 test('a link that is published again stays valid although the request to end it had failed before', async () => {
@@ -118,8 +126,8 @@ test('a link that is published again stays valid although the request to end it 
   await page.reload()
   await page.getByTitle('Thread com link público ativo').waitFor()
   // The request to end the old link is no longer on the device's list.
-  const errands = () =>
+  const pendingRequests = () =>
     page.evaluate(() => Object.keys(localStorage).filter(key => key.startsWith('velmora-unpublish')))
-  await expect.poll(errands).toEqual([])
-  expect(await seen()).toContain('a escadaria')
+  await expect.poll(pendingRequests).toEqual([])
+  expect(await publicText()).toContain('a escadaria')
 })

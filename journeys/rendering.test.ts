@@ -1,10 +1,10 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { conversation, newThread, openThread, promptBox, rate, replyEnds, send, toGrid } from './conversation'
-import { ana, enter, newDevice, newGate, newStory, startVelmora, temporaryFolder } from './kit'
-import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { conversation, goToGrid, newThread, openThread, promptBox, rate, send, waitForReply } from './conversation'
+import { ana, newDevice, newGate, newTestSequence, signInNewAccount, startVelmora, temporaryFolder } from './kit'
+import { type ScriptedApi, type ScriptedRequest, says, startScriptedApi } from './scripted-api'
 
-const test = newStory()
+const test = newTestSequence()
 
 let api: ScriptedApi
 let page: Page
@@ -17,7 +17,7 @@ beforeAll(async () => {
   })
   const device = await newDevice({ permissions: ['clipboard-read', 'clipboard-write'] })
   page = await device.newPage()
-  await enter(page, service.url, ana, service.invite)
+  await signInNewAccount(page, service.url, ana, service.invite)
 })
 
 const F = '```'
@@ -64,7 +64,7 @@ ${F}
 /** Answers in small pieces, slowly enough for each to be drawn. */
 const slowly =
   (text: string, pause = 8) =>
-  async (asked: Asked) => {
+  async (asked: ScriptedRequest) => {
     // A request without `stream` is for the summary of the previous answer.
     if (!asked.body.stream) return says('Resumo.')(asked)
     for (let at = 0; at < text.length; at += 23) {
@@ -85,7 +85,7 @@ test('a streamed reply looks the same after a reload', async () => {
   await reply().locator('.md-p').first().waitFor()
   // Complete parts are never drawn again, so a mark on one stays.
   await title.evaluate(element => element.setAttribute('data-mine', ''))
-  await replyEnds(page)
+  await waitForReply(page)
   expect(await title.evaluate(element => element.hasAttribute('data-mine'))).toBe(true)
   await title.evaluate(element => element.removeAttribute('data-mine'))
   const arrived = await reply().innerHTML()
@@ -99,7 +99,7 @@ test('a reply with hundreds of parts is complete, although only visible parts ar
   const part = (at: number) => `Parte ${at}\n\n- um\n  - dois\n\n${F}js\n${CODE}\n${F}`
   api.answer = slowly(Array.from({ length: 60 }, (_, at) => part(at)).join('\n\n'), 0)
   await send(page, 'Escreva muito')
-  await replyEnds(page)
+  await waitForReply(page)
   const arrived = await reply().innerHTML()
   await page.reload()
   const last = reply().getByText('Parte 59', { exact: true })
@@ -176,7 +176,7 @@ test('a preview runs the model’s page, which can’t reach the program', async
     `${F}html\n<p id="o"></p><script>let s; try { s = parent.document.title } catch { s = 'fechado' }; o.textContent = origin + ' ' + s; alert(s)</script>\n${F}`,
   )
   await send(page, 'Uma página')
-  await replyEnds(page)
+  await waitForReply(page)
   await reply().getByRole('button', { name: 'Preview' }).click()
   await page.frameLocator('.preview iframe').getByText('null fechado').waitFor()
   await page.keyboard.press('Escape')
@@ -198,7 +198,7 @@ test('stars, favourites and a rewind stay with the thread', async () => {
   for (const question of ['um', 'dois', 'três']) {
     api.answer = says(`Resposta ${question}`)
     await send(page, question)
-    await replyEnds(page)
+    await waitForReply(page)
   }
   const list = conversation(page)
   const second = list.locator('.line', { hasText: 'Resposta dois' })
@@ -212,7 +212,7 @@ test('stars, favourites and a rewind stay with the thread', async () => {
   api.answer = says('Resposta nova')
   await send(page, 'de novo')
   await list.getByText('Resposta nova').waitFor()
-  const { messages } = api.asked.findLast(({ body }) => body.stream)!.body
+  const { messages } = api.requests.findLast(({ body }) => body.stream)!.body
   expect(messages.map(({ content }) => content).join()).not.toContain('Resposta dois')
   await list.getByRole('button', { name: /Resposta dois/ }).click()
   await second.getByRole('button', { name: 'Copiar' }).waitFor()
@@ -226,8 +226,8 @@ test('a thread that ends with long code also shows the message before at once', 
   await openThread(page, 'Marcas')
   api.answer = says(`${F}js\n${CODE.repeat(3)}\n${F}`)
   await send(page, 'em código')
-  await replyEnds(page)
-  await toGrid(page)
+  await waitForReply(page)
+  await goToGrid(page)
   /** The text in the first frame. The rest is drawn soon after. */
   const first = page.evaluate(
     () =>
@@ -249,11 +249,11 @@ test('the list scrolls along with a reply only while its end is in view', async 
   await newThread(page, 'Longa')
   const list = conversation(page)
   const top = () => list.evaluate(element => element.scrollTop)
-  const left = () => list.evaluate(element => element.scrollHeight - element.clientHeight - element.scrollTop)
+  const hiddenBelow = () => list.evaluate(element => element.scrollHeight - element.clientHeight - element.scrollTop)
   api.answer = slowly(Array.from({ length: 60 }, (_, at) => `Parágrafo ${at}`).join('\n\n'), 40)
   await send(page, 'muito')
-  await replyEnds(page)
-  await expect.poll(left).toBeGreaterThan(400)
+  await waitForReply(page)
+  await expect.poll(hiddenBelow).toBeGreaterThan(400)
 
   api.answer = slowly(Array.from({ length: 80 }, (_, at) => `Linha ${at}`).join('\n\n'), 40)
   await send(page, 'mais')
@@ -261,33 +261,33 @@ test('the list scrolls along with a reply only while its end is in view', async 
   const line = list.getByText('Linha 3', { exact: true })
   await expect.poll(async () => (await line.boundingBox())!.y).toBeLessThan(600)
   await list.hover()
-  const led = await top()
+  const followedTo = await top()
   await page.mouse.wheel(0, -600)
-  await expect.poll(top).toBeLessThan(led - 400)
-  const here = await top()
-  await replyEnds(page)
-  expect(await top()).toBe(here)
+  await expect.poll(top).toBeLessThan(followedTo - 400)
+  const position = await top()
+  await waitForReply(page)
+  expect(await top()).toBe(position)
   await page.getByRole('button', { name: 'Ir para o fim da conversa' }).click()
   await list.getByText('Linha 79').waitFor()
-  await expect.poll(left).toBeLessThan(2)
+  await expect.poll(hiddenBelow).toBeLessThan(2)
 
   // A new answer to an earlier prompt scrolls to its beginning.
   api.answer = slowly(Array.from({ length: 60 }, (_, at) => `Trecho ${at}`).join('\n\n'), 40)
   await list.getByRole('button', { name: 'Nova resposta' }).first().click()
   const beginning = list.getByText('Trecho 0', { exact: true })
   await expect.poll(async () => Math.abs((await beginning.boundingBox())!.y - 400)).toBeLessThan(340)
-  await replyEnds(page)
+  await waitForReply(page)
 
   // An answer that is requested again after an error is shown from its beginning, without scrolling along.
   api.answer = asked => asked.refuse(400, {})
   await send(page, 'ainda mais')
-  const again = list.getByRole('button', { name: 'Tentar novamente' })
-  await again.waitFor()
+  const retry = list.getByRole('button', { name: 'Tentar novamente' })
+  await retry.waitFor()
   api.answer = slowly(Array.from({ length: 80 }, (_, at) => `Parte ${at}`).join('\n\n'), 40)
-  await again.click()
+  await retry.click()
   await list.getByText('Parte 79', { exact: true }).waitFor()
-  await replyEnds(page)
-  expect(await left()).toBeGreaterThan(400)
+  await waitForReply(page)
+  expect(await hiddenBelow()).toBeGreaterThan(400)
 })
 
 test('a click into a running answer stops the scrolling', async () => {
@@ -295,13 +295,13 @@ test('a click into a running answer stops the scrolling', async () => {
   const list = conversation(page)
   api.answer = says(Array.from({ length: 60 }, (_, at) => `Parágrafo ${at}`).join('\n\n'))
   await send(page, 'muito')
-  await replyEnds(page)
+  await waitForReply(page)
   api.answer = slowly(Array.from({ length: 40 }, (_, at) => `Linha ${at}`).join('\n\n'), 100)
   await send(page, 'mais')
   const line = list.getByText('Linha 2', { exact: true }).first()
   await line.click()
   const { y } = (await line.boundingBox())!
-  await replyEnds(page)
+  await waitForReply(page)
   expect((await line.boundingBox())!.y).toBe(y)
 })
 
@@ -314,7 +314,7 @@ test('the summary below an answer doesn’t push its buttons out of view', async
       ? says(paragraphs)(asked)
       : void summary.opened.then(() => says('Uma frase longa. '.repeat(14))(asked))
   await send(page, 'Conte')
-  await replyEnds(page)
+  await waitForReply(page)
   // The summary waits while the pointer is over the buttons.
   await page.mouse.move(0, 0)
   const isInSight = () =>
@@ -338,7 +338,7 @@ test('a short answer is shown together with its question, and a key press stops 
   ]) {
     api.answer = says(answer)
     await send(page, question)
-    await replyEnds(page)
+    await waitForReply(page)
   }
   const placeOf = async (text: string) => (await list.getByText(text, { exact: true }).boundingBox())!.y
   await expect.poll(() => placeOf('Só isto.')).toBeLessThan(700)
@@ -353,10 +353,10 @@ test('a short answer is shown together with its question, and a key press stops 
   await list.focus()
   await page.keyboard.press('PageUp')
   await expect.poll(() => placeOf('mais')).toBeGreaterThan(200)
-  await replyEnds(page)
-  const here = await placeOf('mais')
+  await waitForReply(page)
+  const position = await placeOf('mais')
   await page.waitForTimeout(300)
-  expect(await placeOf('mais')).toBe(here)
+  expect(await placeOf('mais')).toBe(position)
 })
 
 test('a stored card is shown without scripts and handlers', async () => {

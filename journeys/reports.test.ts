@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { ana, bruno, enter, newDevice, startVelmora, temporaryFolder } from './kit'
+import { ana, bruno, newDevice, signInNewAccount, startVelmora, temporaryFolder } from './kit'
 
 test('a person reports an error with a picture, and a SuperAdmin reads, resolves and deletes the report', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const admin = await (await newDevice()).newPage()
-  await enter(admin, velmora.url, ana, velmora.invite)
+  await signInNewAccount(admin, velmora.url, ana, velmora.invite)
   const page = await (await newDevice()).newPage()
-  await enter(page, velmora.url, bruno, velmora.invite)
+  await signInNewAccount(page, velmora.url, bruno, velmora.invite)
 
   const toast = page.locator('#coopToast')
   await page.getByRole('button', { name: 'Reportar um erro' }).click()

@@ -2,8 +2,17 @@ import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
 import { readSettings } from '../service/settings'
 import { startService } from '../service/start'
-import { startVendors } from '../service/tasks/kit'
-import { conversation, dropFiles, filesRead, newThread, promptBox, replyEnds, send, toGrid } from './conversation'
+import { startFakeVendors } from '../service/tasks/fake-vendors'
+import {
+  conversation,
+  dropFiles,
+  goToGrid,
+  newThread,
+  promptBox,
+  send,
+  waitForFiles,
+  waitForReply,
+} from './conversation'
 import {
   ana,
   atTheEnd,
@@ -16,20 +25,20 @@ import {
   startVelmora,
   temporaryFolder,
 } from './kit'
-import { type Asked, says, startScriptedApi } from './scripted-api'
+import { type ScriptedRequest, says, startScriptedApi } from './scripted-api'
 
 vi.setConfig({ testTimeout: 240_000, hookTimeout: 180_000 })
 
 const carla: Person = { name: 'Carla Nunes', email: 'carla@exemplo.com', password: 'mais uma senha boa 3' }
 
 /** The model's analysis of each part of a document. */
-const lesson = {
+const analysis = {
   resumo: 'O salário de cada um.',
   nodes: [{ id: 'teto', label: 'Teto salarial', type: 'conceito', summary: 'Nove mil.' }],
   edges: [],
   perguntas: {},
 }
-const analyses = ({ question }: Asked) => /^(Documento:|Analise o texto abaixo)/.test(question)
+const asksForAnalysis = ({ question }: ScriptedRequest) => /^(Documento:|Analise o texto abaixo)/.test(question)
 
 test('a room and its model get only what was shared there, and what people write alone stays private', async () => {
   const api = await startScriptedApi()
@@ -46,11 +55,12 @@ test('a room and its model get only what was shared there, and what people write
   const [host, second, third] = [await enterAs(ana), await enterAs(bruno), await enterAs(carla)]
 
   const answer = (text: string) => {
-    api.answer = asked => says(analyses(asked) ? JSON.stringify(lesson) : asked.body.stream ? text : 'Resumo.')(asked)
+    api.answer = asked =>
+      says(asksForAnalysis(asked) ? JSON.stringify(analysis) : asked.body.stream ? text : 'Resumo.')(asked)
   }
   /** Returns all messages of the latest request whose question ends like this. */
-  const told = async (question: string) => {
-    const find = () => api.asked.findLast(asked => asked.body.stream && asked.question.endsWith(question))
+  const sentWith = async (question: string) => {
+    const find = () => api.requests.findLast(asked => asked.body.stream && asked.question.endsWith(question))
     await expect.poll(find).toBeTruthy()
     return find()!
       .body.messages.map(({ content }) => content)
@@ -62,8 +72,8 @@ test('a room and its model get only what was shared there, and what people write
     await expect.poll(() => promptBox(asker).isEnabled()).toBe(true)
     await send(asker, question)
     for (const page of [asker, ...others]) await conversation(page).getByText(text).first().waitFor()
-    await replyEnds(asker)
-    return told(question)
+    await waitForReply(asker)
+    return sentWith(question)
   }
   const text = (page: Page) => conversation(page).innerText()
   const bubble = (page: Page, words: string) => conversation(page).locator('.line', { hasText: words }).last()
@@ -92,7 +102,7 @@ test('a room and its model get only what was shared there, and what people write
   await dropFiles(promptBox(host), [
     { name: 'contrato.txt', type: 'text/plain', bytes: Buffer.from('A cláusula nove proíbe multas.') },
   ])
-  await filesRead(host, 'contrato.txt')
+  await waitForFiles(host, 'contrato.txt')
   expect(await ask('Guarde o contrato', 'Guardado.', [host])).toContain('cláusula nove')
   await toBase('janeiro.txt')
 
@@ -113,12 +123,12 @@ test('a room and its model get only what was shared there, and what people write
 
   // Only the model of the person who has the file gets its text, in later questions too.
   const everybody = [host, second, third]
-  const asked = await ask('Que multa há?', 'Nenhuma multa.', everybody)
-  expect(asked).toContain('cláusula nove')
-  expect(asked).not.toMatch(/salári/i)
-  const other = await ask('E para nós?', 'Falta o contrato.', [second, host, third])
-  expect(other).toMatch(/📎 contrato\.txt.*Nenhuma multa\..*cujo conteúdo você não recebeu/s)
-  expect(other).not.toContain('cláusula')
+  const hostRequest = await ask('Que multa há?', 'Nenhuma multa.', everybody)
+  expect(hostRequest).toContain('cláusula nove')
+  expect(hostRequest).not.toMatch(/salári/i)
+  const memberRequest = await ask('E para nós?', 'Falta o contrato.', [second, host, third])
+  expect(memberRequest).toMatch(/📎 contrato\.txt.*Nenhuma multa\..*cujo conteúdo você não recebeu/s)
+  expect(memberRequest).not.toContain('cláusula')
 
   await toBase('fevereiro.txt')
   await bubble(host, 'fevereiro.txt').getByText('Só você').waitFor()
@@ -129,7 +139,7 @@ test('a room and its model get only what was shared there, and what people write
   const branch = (page: Page, at = 0) => page.getByTitle('Nome do ramo').nth(at)
   api.answer = says('{"resumo": "Por partes", "ramos": ["Público", "Canais"]}')
   await send(host, '/estruturar o lançamento')
-  await replyEnds(host)
+  await waitForReply(host)
   await branch(second).fill('Leitores')
   for (const page of everybody) await expect.poll(() => branch(page).inputValue()).toBe('Leitores')
 
@@ -140,11 +150,11 @@ test('a room and its model get only what was shared there, and what people write
   answer('Corte a Carla.')
   await bubble(host, 'Corte o Bruno.').getByRole('button', { name: 'Nova resposta' }).click()
   await conversation(host).getByText('Corte a Carla.').waitFor()
-  await replyEnds(host)
+  await waitForReply(host)
   answer('Cobrem multa do Bruno.')
   await bubble(host, 'Nenhuma multa.').getByRole('button', { name: 'Nova resposta' }).click()
   await bubble(host, 'Cobrem multa do Bruno.').getByText('Só você').waitFor()
-  await replyEnds(host)
+  await waitForReply(host)
 
   // What a member writes alone stays in that member's copy of the thread.
   await ask('Só do Bruno', 'Entre nós dois.', [second])
@@ -156,9 +166,9 @@ test('a room and its model get only what was shared there, and what people write
   await host.getByText('Sessão reaberta').waitFor()
   await comeBack(second)
   await comeBack(third)
-  const again = await ask('Quem vem?', 'Todos vêm.', everybody)
-  expect(again).toMatch(/cláusula nove.*Nenhuma multa\..*Sigam\./s)
-  expect(again).not.toMatch(/cort[eo]|Cobrem|Só do Bruno/i)
+  const afterReturn = await ask('Quem vem?', 'Todos vêm.', everybody)
+  expect(afterReturn).toMatch(/cláusula nove.*Nenhuma multa\..*Sigam\./s)
+  expect(afterReturn).not.toMatch(/cort[eo]|Cobrem|Só do Bruno/i)
   expect(await ask('E quando?', 'Na sexta.', [second, host, third])).not.toMatch(/cort[eo]|Cobrem|Só do Bruno/i)
   for (const page of [second, third]) expect(await text(page)).not.toMatch(/corto|Corte|Cobrem/)
   for (const page of [host, third]) expect(await text(page)).not.toContain('Só do Bruno')
@@ -175,8 +185,8 @@ test('a room and its model get only what was shared there, and what people write
   answer('Corte ninguém.')
   await bubble(host, 'Corte a Carla.').getByRole('button', { name: 'Nova resposta' }).click()
   await conversation(host).getByText('Corte ninguém.').waitFor()
-  await replyEnds(host)
-  expect(await told('quem eu corto?')).toContain('Sigam.')
+  await waitForReply(host)
+  expect(await sentWith('quem eu corto?')).toContain('Sigam.')
   expect(await text(host)).toMatch(/quem eu corto\?.*Corte ninguém\..*Quem vem\?/s)
 
   // A person who was removed from the room gets no more messages.
@@ -199,13 +209,13 @@ test('a room and its model get only what was shared there, and what people write
   await conversation(second).getByRole('button', { name: 'Desfazer' }).last().click()
   await expect.poll(() => branches(second)).toEqual(['Cortes', 'Canais'])
   expect(await ask('Tudo certo?', 'Tudo.', [second, host])).toContain('Corte ninguém.')
-  await toGrid(second)
+  await goToGrid(second)
   await expect.poll(() => second.getByRole('article', { name: 'Proposta' }).count()).toBe(1)
 })
 
 test('an organisation’s documents and instructions are used only if all people in the room belong to it, and all see the sources', async () => {
   const api = await startScriptedApi()
-  const vendors = await startVendors({
+  const vendors = await startFakeVendors({
     'pt.wikipedia.org/w/api.php': {
       query: { search: [{ title: 'Piscina', pageid: 7, snippet: 'Um tanque de água', timestamp: '' }] },
     },
@@ -263,8 +273,8 @@ test('an organisation’s documents and instructions are used only if all people
     await send(host, question)
     // The prompt is sent once the room has given the turn.
     await conversation(host).getByText(question).first().waitFor()
-    await replyEnds(host)
-    return JSON.stringify(api.asked.findLast(asked => asked.body.stream)?.body.messages)
+    await waitForReply(host)
+    return JSON.stringify(api.requests.findLast(asked => asked.body.stream)?.body.messages)
   }
   await enter(colleague)
   expect(await ask('Quando a piscina é aquecida?')).toMatch(/norma interna.*somente aos sábados/)

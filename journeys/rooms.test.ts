@@ -1,26 +1,26 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test, vi } from 'vitest'
-import { conversation, dropFiles, newThread, promptBox, replyEnds, send, toGrid } from './conversation'
+import { conversation, dropFiles, goToGrid, newThread, promptBox, send, waitForReply } from './conversation'
 import {
   ana,
   bruno,
-  cutOff,
+  goOffline,
   makeAccount,
   newDevice,
   type Person,
-  type Running,
+  type RunningService,
   signIn,
   startVelmora,
   temporaryFolder,
 } from './kit'
-import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { type ScriptedApi, type ScriptedRequest, says, startScriptedApi } from './scripted-api'
 
 vi.setConfig({ testTimeout: 240_000, hookTimeout: 180_000 })
 
 const carla: Person = { name: 'Carla Nunes', email: 'carla@exemplo.com', password: 'mais uma senha boa 3' }
 
 let api: ScriptedApi
-let service: Running
+let service: RunningService
 let host: Page
 let second: Page
 let third: Page
@@ -44,7 +44,7 @@ const reads = (page: Page, text: string | RegExp) => conversation(page).getByTex
 const everybodyReads = (text: string) => Promise.all([host, second, third].map(page => reads(page, text)))
 
 /** All messages, also hidden ones, without the greeting that each device adds itself. */
-const said = async (page: Page) =>
+const allMessages = async (page: Page) =>
   (await conversation(page).locator('.bubble.user, .bubble-content').allTextContents())
     .map(text => text.trim())
     .filter(text => !/^Oi!/.test(text))
@@ -85,7 +85,7 @@ const secondLeads = async () => {
 
 /** Resolves to the next question to the model, which the test then answers. */
 const heldAnswer = () =>
-  new Promise<Asked>(done => {
+  new Promise<ScriptedRequest>(done => {
     api.answer = asked => (asked.body.stream ? done(asked) : says('Resumo.')(asked))
   })
 
@@ -93,7 +93,7 @@ test('three people share one thread, and all have the whole conversation after e
   await newThread(host, 'Lançamento')
   api.answer = says('Comecem pelo nome.')
   await send(host, 'Por onde começamos?')
-  await replyEnds(host)
+  await waitForReply(host)
   const code = await openRoom()
   // Many people double-click, paste the link instead of the code, and press Enter twice.
   await second.getByRole('button', { name: 'Entrar em sala CO-OP' }).dblclick({ delay: 50 })
@@ -119,23 +119,23 @@ test('three people share one thread, and all have the whole conversation after e
 
   // If two people ask at the same time, one gets the turn, and the other keeps the text.
   await expect.poll(() => promptBox(host).isEnabled()).toBe(true)
-  const one = heldAnswer()
+  const contested = heldAnswer()
   await promptBox(host).fill('Pergunta da Ana')
   await promptBox(third).fill('Pergunta da Carla')
   await Promise.all([host, third].map(page => promptBox(page).press('Enter')))
-  const first = await one
-  const [asks, waits] = first.question.includes('Ana') ? [host, third] : [third, host]
-  await expect.poll(() => promptBox(waits).isDisabled()).toBe(true)
-  expect(await promptBox(waits).inputValue()).toMatch(/^Pergunta da/)
+  const first = await contested
+  const [asker, waiting] = first.question.includes('Ana') ? [host, third] : [third, host]
+  await expect.poll(() => promptBox(waiting).isDisabled()).toBe(true)
+  expect(await promptBox(waiting).inputValue()).toMatch(/^Pergunta da/)
   first.say('Primeira resposta.')
   first.end()
   await everybodyReads('Primeira resposta.')
-  await replyEnds(asks)
+  await waitForReply(asker)
   api.answer = says('Segunda resposta.')
-  await expect.poll(() => promptBox(waits).isEnabled()).toBe(true)
+  await expect.poll(() => promptBox(waiting).isEnabled()).toBe(true)
   // The prompt box gets the focus back.
-  await expect.poll(() => promptBox(waits).evaluate(box => box === document.activeElement)).toBe(true)
-  await promptBox(waits).press('Enter')
+  await expect.poll(() => promptBox(waiting).evaluate(box => box === document.activeElement)).toBe(true)
+  await promptBox(waiting).press('Enter')
   await everybodyReads('Segunda resposta.')
 
   // A line of the room's chat can be used as a prompt.
@@ -160,7 +160,7 @@ test('three people share one thread, and all have the whole conversation after e
   api.answer = says('{"resumo": "Por partes", "ramos": ["Público", "Canais"]}')
   await send(second, '/estruturar o lançamento')
   for (const page of [host, second, third]) await branch(page, 1).waitFor()
-  await replyEnds(second)
+  await waitForReply(second)
   await branch(host, 0).fill('Leitores')
   await branch(third, 1).fill('Parcerias')
   for (const page of [host, second, third]) {
@@ -170,11 +170,11 @@ test('three people share one thread, and all have the whole conversation after e
   api.answer = says('Plano cumprido.')
   await second.getByRole('button', { name: 'Executar análise completa' }).click()
   await everybodyReads('Plano cumprido.')
-  await replyEnds(second)
+  await waitForReply(second)
 
   for (const [at, away] of [third, second, host].entries()) {
     const others = [host, second, third].filter(page => page !== away)
-    await cutOff(away, async () => {
+    await goOffline(away, async () => {
       for (const page of others) await expect.poll(() => faces(page, '.offline').count()).toBe(1)
     })
     api.answer = says(`Resposta ${at} sem um de nós.`)
@@ -185,9 +185,9 @@ test('three people share one thread, and all have the whole conversation after e
     for (const page of [host, second, third]) await expect.poll(() => faces(page, '.offline').count()).toBe(0)
   }
 
-  const whole = await said(host)
-  expect(whole).toHaveLength(17)
-  for (const page of [second, third]) await expect.poll(() => said(page)).toEqual(whole)
+  const shared = await allMessages(host)
+  expect(shared).toHaveLength(17)
+  for (const page of [second, third]) await expect.poll(() => allMessages(page)).toEqual(shared)
 
   // After a change of host, the new one ends the session.
   await secondLeads()
@@ -195,20 +195,20 @@ test('three people share one thread, and all have the whole conversation after e
   await Promise.all([host, third].map(page => page.getByText('O anfitrião encerrou a sessão CO-OP.').waitFor()))
   for (const page of [host, third]) {
     await expect.poll(() => faces(page).count()).toBe(0)
-    await toGrid(page)
+    await goToGrid(page)
     await page.reload()
   }
-  const kept = third.getByLabel('Lançamento', { exact: true })
+  const card = third.getByLabel('Lançamento', { exact: true })
   // The buttons that a card shows on hover don't move the faces.
   const toEdge = () =>
-    kept.evaluate(
+    card.evaluate(
       card => card.getBoundingClientRect().right - card.querySelector('.stack')!.getBoundingClientRect().right,
     )
   const before = await toEdge()
-  await kept.hover()
+  await card.hover()
   expect(await toEdge()).toBe(before)
-  await kept.getByRole('button', { name: /^Abrir: / }).click()
-  await expect.poll(() => said(third)).toEqual(whole)
+  await card.getByRole('button', { name: /^Abrir: / }).click()
+  await expect.poll(() => allMessages(third)).toEqual(shared)
   for (const asker of ['Bruno Melo', 'Carla Nunes']) await reads(third, `→ ${asker}`)
 })
 
@@ -218,7 +218,7 @@ test('a person who comes back to a room shares only what was said in it, and lea
   await second.goto(`${service.url}/?coop=${code}`)
   await second.getByText('Você entrou na sala').waitFor()
 
-  await cutOff(second, () => expect.poll(() => faces(host, '.offline').count()).toBe(1))
+  await goOffline(second, () => expect.poll(() => faces(host, '.offline').count()).toBe(1))
   await leave(host)
   await host.getByRole('button', { name: 'Reabrir coop' }).click()
   await host.getByText('Sessão reaberta').waitFor()
@@ -244,7 +244,7 @@ test('a person who comes back to a room shares only what was said in it, and lea
   api.answer = says('Só você lê.')
   await send(host, 'Só para a Ana')
   await reads(host, 'Só você lê.')
-  await replyEnds(host)
+  await waitForReply(host)
   // A prompt that is sent while the room is opening is for everybody.
   await host.context().setOffline(true)
   await host.getByRole('button', { name: 'Reabrir coop' }).click()
@@ -253,14 +253,14 @@ test('a person who comes back to a room shares only what was said in it, and lea
   await send(host, 'Já estão aí?')
   await host.context().setOffline(false)
   await reads(second, 'Todos leem.')
-  await replyEnds(host)
+  await waitForReply(host)
 
   await secondLeads()
   await second.reload()
   api.answer = says('Fica entre nós.')
   await send(second, 'Só para mim')
   await reads(second, 'Fica entre nós.')
-  await replyEnds(second)
+  await waitForReply(second)
   await second.context().setOffline(true)
   await second.getByRole('button', { name: 'Reentrar na sala' }).click()
   api.answer = says('Para todos.')
@@ -268,18 +268,20 @@ test('a person who comes back to a room shares only what was said in it, and lea
   await second.context().setOffline(false)
   await reads(host, 'Para todos.')
   const together = ['Já estão aí?', 'Todos leem.']
-  expect(await said(host)).toEqual(['Só para a Ana', 'Só você lê.', ...together, 'E agora?', 'Para todos.'])
-  expect(await said(second)).toEqual([...together, 'Só para mim', 'Fica entre nós.', 'E agora?', 'Para todos.'])
+  expect(await allMessages(host)).toEqual(['Só para a Ana', 'Só você lê.', ...together, 'E agora?', 'Para todos.'])
+  expect(await allMessages(second)).toEqual([...together, 'Só para mim', 'Fica entre nós.', 'E agora?', 'Para todos.'])
 
   // The model doesn't get the private messages either when the whole room reads its answer.
-  await replyEnds(second)
+  await waitForReply(second)
   api.answer = says('{"titulo": "Nome para todos"}')
   await send(second, 'Renomeie esta conversa')
   await reads(host, 'Nome para todos')
   for (const question of ['E agora?', 'Renomeie esta conversa']) {
-    const told = api.asked.filter(asked => asked.question.includes(question)).map(({ body }) => JSON.stringify(body))
-    expect(told).not.toEqual([])
-    expect(told.join()).not.toMatch(/Só para mim|entre nós/)
+    const bodies = api.requests
+      .filter(asked => asked.question.includes(question))
+      .map(({ body }) => JSON.stringify(body))
+    expect(bodies).not.toEqual([])
+    expect(bodies.join()).not.toMatch(/Só para mim|entre nós/)
   }
   await leave(host, false)
 })
@@ -301,11 +303,11 @@ test('results of commands and documents reach everybody in the same order', asyn
   say('Maio custou 1.200.')
   end()
   await reads(host, 'Maio custou 1.200.')
-  await replyEnds(second)
+  await waitForReply(second)
   api.answer = says('Combinado.')
   await send(host, 'Então seguimos')
   await reads(second, 'Combinado.')
-  await replyEnds(host)
+  await waitForReply(host)
   const order = /\/task.*Nenhum app.*contas\.txt.*Maio custou.*Então seguimos.*Combinado/s
   for (const page of [host, second]) expect(await conversation(page).innerText()).toMatch(order)
 
@@ -320,11 +322,11 @@ test('results of commands and documents reach everybody in the same order', asyn
   await expect.poll(() => promptBox(host).isEnabled()).toBe(true)
   await send(host, 'Até quando?')
   await reads(host, 'Até sexta.')
-  await replyEnds(host)
+  await waitForReply(host)
   await second.goto(`${service.url}/?coop=${code}`)
   await reads(host, 'Junho custou menos')
-  const late = /Quanto em junho.*Junho custou menos.*Até quando.*Até sexta/s
-  for (const page of [host, second]) await expect.poll(() => conversation(page).innerText()).toMatch(late)
+  const inOrder = /Quanto em junho.*Junho custou menos.*Até quando.*Até sexta/s
+  for (const page of [host, second]) await expect.poll(() => conversation(page).innerText()).toMatch(inOrder)
 
   // A room's link opens the room, whatever the window showed before.
   await host.getByRole('button', { name: 'Admin', exact: true }).click()
@@ -338,21 +340,21 @@ test('a repeated answer reaches everybody, and prompts written alone stay privat
   await newThread(host, 'Cores')
   api.answer = says('Azul.')
   await send(host, 'Que cor?')
-  await replyEnds(host)
+  await waitForReply(host)
   const code = await openRoom()
   await second.goto(`${service.url}/?coop=${code}`)
   await reads(second, 'Azul.')
 
   // Only the person who asked can request a new answer.
   expect(await second.getByRole('button', { name: 'Nova resposta' }).count()).toBe(0)
-  const anew = heldAnswer()
+  const newAnswer = heldAnswer()
   await host.getByRole('button', { name: 'Nova resposta' }).click()
-  const { say, end } = await anew
+  const { say, end } = await newAnswer
   await second.getByText('está enviando uma solicitação à IA. Aguarde a vez.').waitFor()
   say('Verde.')
   end()
   await reads(second, 'Verde.')
-  for (const page of [host, second]) await expect.poll(() => said(page)).toEqual(['Que cor?', 'Verde.'])
+  for (const page of [host, second]) await expect.poll(() => allMessages(page)).toEqual(['Que cor?', 'Verde.'])
 
   // Everybody sees an error, but only the person who asked can retry.
   api.answer = asked => asked.refuse(500, { error: { message: 'sobrecarga' } })
@@ -362,19 +364,19 @@ test('a repeated answer reaches everybody, and prompts written alone stay privat
   api.answer = says('Branco.')
   await host.getByRole('button', { name: 'Tentar novamente' }).click()
   await reads(second, 'Branco.')
-  await replyEnds(host)
+  await waitForReply(host)
   const colours = ['Que cor?', 'Verde.', 'E qual fundo?', 'Branco.', 'E a letra?', 'Cinza.', 'E a borda?', 'Nenhuma.']
 
   // A change made offline waits for the turn that another person has by then.
   api.answer = says('Cinza.')
   await send(second, 'E a letra?')
   await reads(host, 'Cinza.')
-  await replyEnds(second)
+  await waitForReply(second)
   api.answer = says('Preta.')
   await second.getByRole('button', { name: 'Nova resposta' }).click()
   await reads(host, 'Preta.')
-  await replyEnds(second)
-  await cutOff(second, () => expect.poll(() => faces(host, '.offline').count()).toBe(1))
+  await waitForReply(second)
+  await goOffline(second, () => expect.poll(() => faces(host, '.offline').count()).toBe(1))
   await second.getByRole('button', { name: 'Desfazer' }).click()
   await reads(second, 'Cinza.')
   const border = heldAnswer()
@@ -384,8 +386,8 @@ test('a repeated answer reaches everybody, and prompts written alone stay privat
   await second.getByText('está enviando uma solicitação à IA. Aguarde a vez.').waitFor()
   asked.say('Nenhuma.')
   asked.end()
-  for (const page of [host, second]) await expect.poll(() => said(page)).toEqual(colours)
-  await replyEnds(host)
+  for (const page of [host, second]) await expect.poll(() => allMessages(page)).toEqual(colours)
+  await waitForReply(host)
 
   // The session continues while the person looks at another thread, and is one click away.
   await newThread(second, 'Outra')
@@ -393,38 +395,38 @@ test('a repeated answer reaches everybody, and prompts written alone stay privat
   await second.getByRole('button', { name: 'Abrir thread' }).click()
   await leave(second)
 
-  const alone = heldAnswer()
+  const privateAnswer = heldAnswer()
   await send(second, 'Só para mim')
-  const own = await alone
-  own.say('Fica ')
+  const privateRequest = await privateAnswer
+  privateRequest.say('Fica ')
   await second.getByRole('button', { name: 'Reentrar na sala' }).click()
   await second.getByText('Você entrou na sala').waitFor()
-  own.say('comigo.')
-  own.end()
+  privateRequest.say('comigo.')
+  privateRequest.end()
   await reads(second, 'Fica comigo.')
-  await replyEnds(second)
+  await waitForReply(second)
   api.answer = says('Para todos.')
   await send(second, 'E agora?')
   await reads(host, 'Para todos.')
-  const all = [...colours, 'E agora?', 'Para todos.']
-  expect(await said(host)).toEqual(all)
+  const sharedMessages = [...colours, 'E agora?', 'Para todos.']
+  expect(await allMessages(host)).toEqual(sharedMessages)
 
   // Hidden messages aren't shared when a room opens again. Restored ones return to their place for everybody.
-  await replyEnds(host)
+  await waitForReply(host)
   await host.locator('#promptsContent').getByRole('button', { name: 'Voltar' }).first().click()
   await leave(host)
   await host.getByRole('button', { name: 'Reabrir coop' }).click()
   await host.getByText('Sessão reaberta').waitFor()
   await third.goto(`${service.url}/?coop=${code}`)
   await reads(third, 'Que cor?')
-  expect(await said(third)).toEqual(['Que cor?'])
+  expect(await allMessages(third)).toEqual(['Que cor?'])
   await second.getByRole('button', { name: 'Reentrar na sala' }).click()
   await reads(third, 'Para todos.')
   await host.getByText('clique para restaurar tudo').click()
   api.answer = says('Agora sim.')
   await send(host, 'Tudo de volta?')
   for (const page of [host, third])
-    await expect.poll(() => said(page)).toEqual([...all, 'Tudo de volta?', 'Agora sim.'])
+    await expect.poll(() => allMessages(page)).toEqual([...sharedMessages, 'Tudo de volta?', 'Agora sim.'])
   await leave(host)
 })
 
@@ -433,9 +435,9 @@ test('the host can take back a turn, and remove a person from the room', async (
   const code = await openRoom()
   await second.goto(`${service.url}/?coop=${code}`)
   await second.getByText('Você entrou na sala').waitFor()
-  const kept = heldAnswer()
+  const lateAnswer = heldAnswer()
   await send(second, 'Quando?')
-  const { say, end } = await kept
+  const { say, end } = await lateAnswer
   await expect.poll(() => promptBox(host).isDisabled()).toBe(true)
   await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
   await host.getByRole('button', { name: 'Liberar a vez' }).click()
@@ -447,9 +449,9 @@ test('the host can take back a turn, and remove a person from the room', async (
   say('Amanhã.')
   end()
   await reads(host, 'Amanhã.')
-  await replyEnds(second)
+  await waitForReply(second)
   for (const page of [host, second]) {
-    await expect.poll(() => said(page)).toEqual(['Quando?', 'Amanhã.', 'E até quando?', 'Na sexta.'])
+    await expect.poll(() => allMessages(page)).toEqual(['Quando?', 'Amanhã.', 'E até quando?', 'Na sexta.'])
   }
 
   // A prompt that is deleted while it waits for the network isn't sent.
@@ -466,8 +468,8 @@ test('the host can take back a turn, and remove a person from the room', async (
     })
     .toBe('')
   await reads(second, 'Na terça.')
-  expect(await said(second)).not.toContain('Esqueça isto')
-  await replyEnds(host)
+  expect(await allMessages(second)).not.toContain('Esqueça isto')
+  await waitForReply(host)
 
   // A person who was removed from the room continues alone in their copy of the thread.
   await secondLeads()
@@ -481,7 +483,7 @@ test('the host can take back a turn, and remove a person from the room', async (
   api.answer = says('Sozinha.')
   await send(host, 'Quem vem?')
   await reads(host, 'Sozinha.')
-  await replyEnds(host)
+  await waitForReply(host)
   await second.getByRole('button', { name: 'Fechar' }).last().click()
   await leave(second, false)
   await host.getByRole('button', { name: 'Reabrir coop' }).click()
@@ -514,20 +516,20 @@ test('the host can take back a turn, and remove a person from the room', async (
 test('the conversation of a room is on a person’s other devices after a sign-out', async () => {
   await newThread(host, 'Viagem')
   const code = await openRoom()
-  const [here, there] = [await (await newDevice()).newPage(), await (await newDevice()).newPage()]
-  await signIn(here, service.url, carla)
-  await here.goto(`${service.url}/?coop=${code}`)
-  await here.getByText('Você entrou na sala').waitFor()
+  const [firstDevice, otherDevice] = [await (await newDevice()).newPage(), await (await newDevice()).newPage()]
+  await signIn(firstDevice, service.url, carla)
+  await firstDevice.goto(`${service.url}/?coop=${code}`)
+  await firstDevice.getByText('Você entrou na sala').waitFor()
   api.answer = says('De trem.')
-  await send(here, 'Como vamos?')
+  await send(firstDevice, 'Como vamos?')
   await reads(host, 'De trem.')
-  await replyEnds(here)
-  await here.locator('.person .face').click()
-  await here.getByRole('button', { name: 'Sair', exact: true }).click()
-  await here.getByLabel('E-mail').waitFor()
-  await signIn(there, service.url, carla)
-  await there.getByRole('button', { name: 'Abrir: Viagem' }).click()
-  await reads(there, 'De trem.')
+  await waitForReply(firstDevice)
+  await firstDevice.locator('.person .face').click()
+  await firstDevice.getByRole('button', { name: 'Sair', exact: true }).click()
+  await firstDevice.getByLabel('E-mail').waitFor()
+  await signIn(otherDevice, service.url, carla)
+  await otherDevice.getByRole('button', { name: 'Abrir: Viagem' }).click()
+  await reads(otherDevice, 'De trem.')
   await leave(host)
 })
 
@@ -572,10 +574,10 @@ test('a host with two devices in different languages doesn’t keep changing the
 
   await newThread(host, 'Idiomas')
   const code = await openRoom()
-  const told: string[] = []
-  other.on('websocket', socket => socket.on('framesent', ({ payload }) => told.push(`${payload}`)))
+  const frames: string[] = []
+  other.on('websocket', socket => socket.on('framesent', ({ payload }) => frames.push(`${payload}`)))
   await other.goto(`${service.url}/?coop=${code}`)
-  const languages = () => told.filter(text => text.includes('hostLang')).length
+  const languages = () => frames.filter(text => text.includes('hostLang')).length
   await expect.poll(languages).toBeGreaterThan(0)
   await other.waitForTimeout(1000)
   expect(languages()).toBe(1)

@@ -1,9 +1,9 @@
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { atTheEnd, newGate } from './ground'
+import { atTheEnd, newGate } from './basics'
 
 /** A request to the scripted API, with functions to answer it. */
-export interface Asked {
+export interface ScriptedRequest {
   path: string
   headers: IncomingHttpHeaders
   body: {
@@ -36,9 +36,9 @@ export interface ScriptedApi {
   /** Whether requests are accepted but never answered. */
   silent?: boolean
   /** Every chat request so far. */
-  asked: Asked[]
+  requests: ScriptedRequest[]
   /** Called for each chat request. Tests replace it; if it does nothing, the request is never answered. */
-  answer: (asked: Asked) => unknown
+  answer: (asked: ScriptedRequest) => unknown
   close(): Promise<void>
   /** Listens again at the same address after `close`. */
   open(): Promise<void>
@@ -47,39 +47,44 @@ export interface ScriptedApi {
 /** Answers with a text, in small pieces as models do. */
 export const says =
   (text: string, reasoning = '') =>
-  (asked: Asked) => {
-    for (const piece of reasoning.match(/.{1,12}/gsu) ?? []) asked.think(piece)
-    for (const piece of text.match(/.{1,12}/gsu) ?? []) asked.say(piece)
-    asked.end()
+  (request: ScriptedRequest) => {
+    for (const piece of reasoning.match(/.{1,12}/gsu) ?? []) request.think(piece)
+    for (const piece of text.match(/.{1,12}/gsu) ?? []) request.say(piece)
+    request.end()
   }
 
 /** Delays an answer until the test calls `now`. */
-export const later = (answer: (asked: Asked) => unknown) => {
+export const later = (answer: (asked: ScriptedRequest) => unknown) => {
   const gate = newGate()
-  return Object.assign((asked: Asked) => gate.opened.then(() => answer(asked)), { now: gate.open })
+  return Object.assign((asked: ScriptedRequest) => gate.opened.then(() => answer(asked)), { now: gate.open })
 }
 
 /** Answers with calls of tools. As with many models, their ids are the same in each answer. */
 export const calls =
-  (...wanted: [name: string, given: object | string][]) =>
-  (asked: Asked) => {
-    const tool_calls = wanted.map(([name, given], index) => {
-      const written = typeof given === 'string' ? given : JSON.stringify(given)
-      return { index, id: `call_${index}`, type: 'function', function: { name, arguments: written } }
+  (...toolCalls: [name: string, given: object | string][]) =>
+  (asked: ScriptedRequest) => {
+    const tool_calls = toolCalls.map(([name, args], index) => {
+      const json = typeof args === 'string' ? args : JSON.stringify(args)
+      return { index, id: `call_${index}`, type: 'function', function: { name, arguments: json } }
     })
     asked.raw(`data: ${JSON.stringify({ choices: [{ index: 0, delta: { tool_calls } }] })}\n\n`)
     asked.end('tool_calls')
   }
 
-const receive = (path: string, headers: IncomingHttpHeaders, body: Asked['body'], response: ServerResponse): Asked => {
-  const whole = { content: '', reasoning_content: '' }
+const newScriptedRequest = (
+  path: string,
+  headers: IncomingHttpHeaders,
+  body: ScriptedRequest['body'],
+  response: ServerResponse,
+): ScriptedRequest => {
+  const message = { content: '', reasoning_content: '' }
   const raw = (bytes: string | Uint8Array) => {
     if (!response.headersSent) response.writeHead(200, { 'content-type': 'text/event-stream' })
     response.write(bytes)
   }
-  const piece = (delta: Partial<typeof whole>) => {
-    whole.content += delta.content ?? ''
-    whole.reasoning_content += delta.reasoning_content ?? ''
+  const piece = (delta: Partial<typeof message>) => {
+    message.content += delta.content ?? ''
+    message.reasoning_content += delta.reasoning_content ?? ''
     if (body.stream) raw(`data: ${JSON.stringify({ choices: [{ index: 0, delta, finish_reason: null }] })}\n\n`)
   }
   const last = body.messages?.findLast(message => message.role === 'user')?.content
@@ -99,7 +104,7 @@ const receive = (path: string, headers: IncomingHttpHeaders, body: Asked['body']
         response.end()
       } else {
         response.writeHead(200, { 'content-type': 'application/json' })
-        response.end(JSON.stringify({ choices: [{ index: 0, message: { role: 'assistant', ...whole } }] }))
+        response.end(JSON.stringify({ choices: [{ index: 0, message: { role: 'assistant', ...message } }] }))
       }
     },
     refuse(status, answer, headers) {
@@ -132,9 +137,14 @@ export const startScriptedApi = async (models = ['modelo-a', 'modelo-b']): Promi
     if (pathname !== '/v1/chat/completions') return response.writeHead(404).end('{}')
     const chunks: Buffer[] = []
     for await (const chunk of request) chunks.push(chunk)
-    const asked = receive(pathname, request.headers, JSON.parse(Buffer.concat(chunks).toString()), response)
-    api.asked.push(asked)
-    api.answer(asked)
+    const chatRequest = newScriptedRequest(
+      pathname,
+      request.headers,
+      JSON.parse(Buffer.concat(chunks).toString()),
+      response,
+    )
+    api.requests.push(chatRequest)
+    api.answer(chatRequest)
   })
   const listen = (port: number) => new Promise<void>(done => server.listen(port, '127.0.0.1', done))
   await listen(0)
@@ -142,8 +152,8 @@ export const startScriptedApi = async (models = ['modelo-a', 'modelo-b']): Promi
   const api: ScriptedApi = {
     url: `http://127.0.0.1:${port}`,
     models,
-    asked: [],
-    answer: asked => says(`Você disse: ${asked.question}`)(asked),
+    requests: [],
+    answer: request => says(`Você disse: ${request.question}`)(request),
     close: () =>
       new Promise(done => {
         server.close(() => done())

@@ -2,12 +2,21 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { BrowserContext, Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { ana, enter, newDevice, newStory, type Running, signIn, startVelmora, temporaryFolder } from './kit'
+import {
+  ana,
+  newDevice,
+  newTestSequence,
+  type RunningService,
+  signIn,
+  signInNewAccount,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
 
-const test = newStory()
+const test = newTestSequence()
 
 const folder = temporaryFolder()
-let velmora: Running
+let velmora: RunningService
 let home: BrowserContext
 let desk: Page
 let phone: Page
@@ -16,7 +25,7 @@ beforeAll(async () => {
   velmora = await startVelmora({ VELMORA_DATA: folder })
   home = await newDevice()
   desk = await home.newPage()
-  await enter(desk, velmora.url, ana, velmora.invite)
+  await signInNewAccount(desk, velmora.url, ana, velmora.invite)
   phone = await (await newDevice()).newPage()
   await signIn(phone, velmora.url, ana)
 })
@@ -32,14 +41,14 @@ const newThread = async (page: Page, name: string, kind: 'sync' | 'cofre') => {
   await card(page, name).waitFor()
 }
 
-const press = async (page: Page, action: string) => {
+const startAction = async (page: Page, action: string) => {
   await page.getByRole('button', { name: 'Configurações' }).click()
   await page.getByRole('tab', { name: 'Armazenamento' }).click()
   await page.getByRole('tabpanel').getByRole('button', { name: action }).click()
 }
 const answer = (page: Page, button: string) =>
   page.getByRole('dialog').last().getByRole('button', { name: button }).click()
-const told = async (page: Page, text: string | RegExp) => {
+const confirmNotice = async (page: Page, text: string | RegExp) => {
   await page.getByRole('dialog').last().getByText(text).waitFor()
   await answer(page, 'OK')
 }
@@ -56,9 +65,9 @@ const tamper = (page: Page) =>
       opening.onsuccess = () => done(opening.result)
     })
     const work = database.transaction(['kv', 'files'], 'readwrite')
-    const all = work.objectStore('kv').getAll()
-    all.onsuccess = () => {
-      for (const { key, value } of all.result) {
+    const records = work.objectStore('kv').getAll()
+    records.onsuccess = () => {
+      for (const { key, value } of records.result) {
         if (!key.startsWith('pendrel-threads:')) continue
         const thread = JSON.parse(value)
         if (thread.kind === 'sync') thread.title = 'Estragada'
@@ -100,16 +109,16 @@ test('clearing the cache restores the synced threads from the cloud and keeps pr
   await card(desk, 'Estragada').waitFor()
 
   await home.setOffline(true)
-  await press(desk, 'Limpar cache local')
-  await told(desk, /A sincronização não está disponível agora|A nuvem não responde agora/)
+  await startAction(desk, 'Limpar cache local')
+  await confirmNotice(desk, /A sincronização não está disponível agora|A nuvem não responde agora/)
   await home.setOffline(false)
   await leave(desk)
   await card(desk, 'Diário').waitFor()
 
-  await press(desk, 'Limpar cache local')
+  await startAction(desk, 'Limpar cache local')
   await desk.getByText('Preservados neste aparelho: 1 thread(s) em Modo Cofre e os anexos/imagens.').waitFor()
   await answer(desk, 'Limpar cache local')
-  await told(desk, 'Cache local limpo. As threads foram rebaixadas da nuvem.')
+  await confirmNotice(desk, 'Cache local limpo. As threads foram rebaixadas da nuvem.')
   await card(desk, 'Receitas').waitFor()
   await desk.reload()
   await card(desk, 'Receitas').waitFor()
@@ -128,15 +137,15 @@ test('clearing the cache reports an error if the stored data can’t be read', a
   })
   await page.goto(velmora.url)
   await answer(page, 'Cancelar')
-  await press(page, 'Limpar cache local')
-  await told(page, /^Não foi possível ler seus dados neste aparelho/)
+  await startAction(page, 'Limpar cache local')
+  await confirmNotice(page, /^Não foi possível ler seus dados neste aparelho/)
   await page.close()
 })
 
 test('erasing all data needs a connection and a typed confirmation, and spares private threads on other devices', async () => {
   await home.setOffline(true)
-  await press(desk, 'Apagar todos os dados')
-  await told(desk, /Nada foi apagado. Conecte-se e tente novamente./)
+  await startAction(desk, 'Apagar todos os dados')
+  await confirmNotice(desk, /Nada foi apagado. Conecte-se e tente novamente./)
   await home.setOffline(false)
   await leave(desk)
 
@@ -149,7 +158,7 @@ test('erasing all data needs a connection and a typed confirmation, and spares p
   await leave(desk)
 
   const erase = async (typed: string) => {
-    await press(desk, 'Apagar todos os dados')
+    await startAction(desk, 'Apagar todos os dados')
     // The page asks the cloud first, and may still be reconnecting.
     const question = desk.getByRole('dialog', { name: /^APAGAR/ })
     await question.getByText('Seus projetos de conhecimento também permanecem').waitFor({ timeout: 40_000 })
@@ -158,13 +167,13 @@ test('erasing all data needs a connection and a typed confirmation, and spares p
     await answer(desk, 'Salvar')
   }
   await erase('apagar')
-  await told(desk, 'Cancelado — nada foi apagado.')
+  await confirmNotice(desk, 'Cancelado — nada foi apagado.')
   await leave(desk)
   await card(desk, 'Diário').waitFor()
 
   await phone.context().setOffline(true)
   await erase('APAGAR')
-  await told(desk, 'Todos os dados foram apagados, aqui e na nuvem.')
+  await confirmNotice(desk, 'Todos os dados foram apagados, aqui e na nuvem.')
   await expect.poll(() => desk.getByRole('article').count()).toBe(0)
   await expect.poll(() => files(desk)).toEqual(['file_do_bruno'])
   await expect.poll(() => card(phone, 'Receitas').count()).toBe(1)

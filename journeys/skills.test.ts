@@ -1,55 +1,55 @@
 import { readFileSync } from 'node:fs'
 import type { BrowserContext, Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { conversation, newThread, openThread, rate, replyEnds, send } from './conversation'
+import { conversation, newThread, openThread, rate, send, waitForReply } from './conversation'
 import {
   ana,
   bruno,
-  enter,
   logOut,
   newDevice,
-  newStory,
-  type Running,
+  newTestSequence,
+  type RunningService,
   signIn,
+  signInNewAccount,
   startVelmora,
   temporaryFolder,
 } from './kit'
-import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { type ScriptedApi, type ScriptedRequest, says, startScriptedApi } from './scripted-api'
 
-const test = newStory()
+const test = newTestSequence()
 
 let api: ScriptedApi
-let velmora: Running
+let velmora: RunningService
 let home: BrowserContext
 let desk: Page
 let phone: Page
 
-const teaches = (asked: Asked) => asked.question.includes('"diretriz"')
+const isLearning = (asked: ScriptedRequest) => asked.question.includes('"diretriz"')
 
 beforeAll(async () => {
   api = await startScriptedApi()
-  api.answer = asked => says(teaches(asked) ? '{"diretriz": "Termine com um exemplo."}' : 'Uma resposta.')(asked)
+  api.answer = asked => says(isLearning(asked) ? '{"diretriz": "Termine com um exemplo."}' : 'Uma resposta.')(asked)
   velmora = await startVelmora({
     VELMORA_DATA: temporaryFolder(),
     MODEL_API_TESTE: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
   })
   home = await newDevice()
   desk = await home.newPage()
-  await enter(desk, velmora.url, ana, velmora.invite)
+  await signInNewAccount(desk, velmora.url, ana, velmora.invite)
   await newThread(desk, 'Plano')
 })
 
 /** The system messages of the latest request. */
-const told = () =>
-  (api.asked.findLast(({ body }) => body.stream)?.body.messages ?? [])
+const systemMessages = () =>
+  (api.requests.findLast(({ body }) => body.stream)?.body.messages ?? [])
     .filter(({ role }) => role === 'system')
     .map(({ content }) => content)
     .join('\n')
 
-const asks = async (page: Page, text: string) => {
+const ask = async (page: Page, text: string) => {
   await send(page, text)
   await conversation(page).getByText(text).waitFor()
-  await replyEnds(page)
+  await waitForReply(page)
 }
 
 const openSkills = (page: Page) => page.locator('#skillsBtn').click()
@@ -76,44 +76,44 @@ test('skills and tone are sent with the next request, and switching them off is 
   await writeSkill(desk, 'Rimas', 'Responda em rimas.')
   await close(desk)
   await chooseTone(desk, 'Pirata')
-  await asks(desk, 'O que fazer primeiro?')
+  await ask(desk, 'O que fazer primeiro?')
   for (const text of ['## Skill: Resumo executivo\n', '## Skill: Rimas\nResponda em rimas.', 'pela pessoa: Pirata']) {
-    expect(told()).toContain(text)
+    expect(systemMessages()).toContain(text)
   }
   await openSkills(desk)
   await toggle(desk, 'Resumo executivo').click()
   await toggle(desk, 'Rimas').click()
   await close(desk)
-  await asks(desk, 'E depois?')
-  expect(told()).toContain('SKILLS DESATIVADAS: esta conversa usou skills antes (Resumo executivo, Rimas)')
+  await ask(desk, 'E depois?')
+  expect(systemMessages()).toContain('SKILLS DESATIVADAS: esta conversa usou skills antes (Resumo executivo, Rimas)')
 })
 
 test('after three ratings the model is told how the person likes answers', async () => {
-  await asks(desk, 'E por fim?')
+  await ask(desk, 'E por fim?')
   const stars = conversation(desk).getByRole('group', { name: 'Avaliar resposta' })
   // A reset also discards what is still being learnt at that moment.
   const { answer } = api
-  const late: Asked[] = []
-  api.answer = asked => (teaches(asked) ? late.push(asked) : answer(asked))
+  const delayed: ScriptedRequest[] = []
+  api.answer = asked => (isLearning(asked) ? delayed.push(asked) : answer(asked))
   for (const at of [0, 1, 2]) await rate(stars.nth(at), at + 2)
-  await expect.poll(() => late.length).toBe(1)
+  await expect.poll(() => delayed.length).toBe(1)
   await desk.getByRole('button', { name: 'Configurações' }).click()
   await desk.getByRole('tab', { name: 'Perfil de respostas' }).click()
   await desk.getByRole('button', { name: 'Resetar perfil de respostas' }).click()
   await desk.getByRole('button', { name: 'Resetar', exact: true }).click()
   await close(desk)
   api.answer = answer
-  answer(late[0])
-  await asks(desk, 'E agora?')
-  expect(told()).not.toContain('Termine com um exemplo.')
+  answer(delayed[0])
+  await ask(desk, 'E agora?')
+  expect(systemMessages()).not.toContain('Termine com um exemplo.')
 
   for (const at of [0, 1, 2]) await rate(stars.nth(at), at + 3)
-  await expect.poll(() => api.asked.filter(teaches).length).toBe(2)
-  expect(api.asked.findLast(teaches)!.question).toContain('[5/5] "Uma resposta."')
+  await expect.poll(() => api.requests.filter(isLearning).length).toBe(2)
+  expect(api.requests.findLast(isLearning)!.question).toContain('[5/5] "Uma resposta."')
   await expect
     .poll(async () => {
-      await asks(desk, `Agora ${api.asked.length}`)
-      return told()
+      await ask(desk, `Agora ${api.requests.length}`)
+      return systemMessages()
     })
     .toContain('Termine com um exemplo.')
 })
@@ -152,13 +152,13 @@ test('changes to skills on two devices are merged, also after one was offline', 
     }
     await close(page)
   }
-  await asks(phone, 'Quem é você?')
-  expect(told()).toContain('pela pessoa: Pirata')
-  expect(told()).toContain('Termine com um exemplo.')
+  await ask(phone, 'Quem é você?')
+  expect(systemMessages()).toContain('pela pessoa: Pirata')
+  expect(systemMessages()).toContain('Termine com um exemplo.')
 })
 
 test('edits of one skill on two devices are merged, and conflicting ones are both kept', async () => {
-  const edits = async (page: Page, skill: string, field: string, text: string) => {
+  const edit = async (page: Page, skill: string, field: string, text: string) => {
     await openSkills(page)
     await page.getByRole('button', { name: `${skill}`, exact: true }).click()
     await page.getByLabel(field).fill(text)
@@ -169,17 +169,17 @@ test('edits of one skill on two devices are merged, and conflicting ones are bot
     await expect.poll(unsent).toEqual([])
   }
   // The phone's dialog still shows the state from when it was opened.
-  await edits(desk, 'Editar: Da mesa', 'Descrição curta', 'Sobre mesas')
-  await edits(phone, 'Editar: Da mesa', 'Instruções para a IA', 'Cite a mesa do telefone.')
+  await edit(desk, 'Editar: Da mesa', 'Descrição curta', 'Sobre mesas')
+  await edit(phone, 'Editar: Da mesa', 'Instruções para a IA', 'Cite a mesa do telefone.')
   await phone.getByText('Sobre mesas').waitFor()
   await close(phone)
   await desk.reload()
   await desk.locator('#skillsBtn').waitFor()
   await expect.poll(() => desk.evaluate(() => JSON.stringify(localStorage))).toContain('Cite a mesa do telefone.')
 
-  await edits(desk, 'Editar: Da mesa', 'Instruções para a IA', 'Cite a mesa da mesa.')
+  await edit(desk, 'Editar: Da mesa', 'Instruções para a IA', 'Cite a mesa da mesa.')
   const other = phone.getByRole('listitem').filter({ hasText: 'outra versão' })
-  await edits(phone, 'Editar: Da mesa', 'Instruções para a IA', 'Cite outra mesa.')
+  await edit(phone, 'Editar: Da mesa', 'Instruções para a IA', 'Cite outra mesa.')
   await other.waitFor()
   expect(await other.getByRole('switch').getAttribute('aria-checked')).toBe('false')
   await other.getByRole('button', { name: 'Editar: Da mesa' }).click()
@@ -193,8 +193,8 @@ test('edits of one skill on two devices are merged, and conflicting ones are bot
 
   const add = 'Incrementar com infos suas: Foco em decisão'
   const label = 'Texto seu que complementa esta skill nativa'
-  await edits(desk, add, label, 'Com prazos.')
-  await edits(phone, add, label, 'Com custos.')
+  await edit(desk, add, label, 'Com prazos.')
+  await edit(phone, add, label, 'Com custos.')
   await phone.getByRole('button', { name: add }).click()
   await expect.poll(() => phone.getByLabel(label).inputValue()).toBe('Com prazos.\n\nCom custos.')
   await phone.getByRole('button', { name: 'Voltar' }).last().click()
@@ -225,30 +225,30 @@ test('instructions and profile texts from two devices are merged too', async () 
   }
   await openThread(phone, 'Plano')
   for (const { open, save } of Object.values(texts)) {
-    const saves = (page: Page) => page.getByRole('button', { name: save, exact: true }).click()
-    const shows = (page: Page, said: string[]) =>
+    const saveText = (page: Page) => page.getByRole('button', { name: save, exact: true }).click()
+    const shows = (page: Page, expected: string[]) =>
       expect
         .poll(async () => {
           const text = await (await open(page)).inputValue()
           await page.keyboard.press('Escape')
           return text.split('\n\n').sort()
         })
-        .toEqual(said)
+        .toEqual(expected)
     await home.setOffline(true)
     await (await open(desk)).fill('A mesa.')
-    await saves(desk)
+    await saveText(desk)
     await (await open(phone)).fill('B telefone.')
-    await saves(phone)
+    await saveText(phone)
     await shows(phone, ['B telefone.'])
     await home.setOffline(false)
     for (const page of [phone, desk]) await shows(page, ['A mesa.', 'B telefone.'])
 
-    const late = await open(phone)
-    await late.fill('C telefone.')
+    const openField = await open(phone)
+    await openField.fill('C telefone.')
     await (await open(desk)).fill('D mesa.')
-    await saves(desk)
+    await saveText(desk)
     await shows(desk, ['D mesa.'])
-    await saves(phone)
+    await saveText(phone)
     for (const page of [phone, desk]) await shows(page, ['C telefone.', 'D mesa.'])
   }
 })
@@ -259,32 +259,32 @@ test('skills can be exported and imported by another account, without any other 
     desk.waitForEvent('download'),
     desk.getByRole('button', { name: 'Exportar' }).click(),
   ])
-  const written = JSON.parse(readFileSync(await file.path(), 'utf8'))
-  expect(written.skills.map(({ nome }: { nome: string }) => nome)).toEqual([
+  const exported = JSON.parse(readFileSync(await file.path(), 'utf8'))
+  expect(exported.skills.map(({ nome }: { nome: string }) => nome)).toEqual([
     'Revisão jurídica',
     'Foco em decisão',
     'Do telefone',
     'Da mesa',
   ])
-  expect(Object.keys(written.skills[0])).toEqual(['nome', 'descricao', 'contexto', 'instrucoes'])
+  expect(Object.keys(exported.skills[0])).toEqual(['nome', 'descricao', 'contexto', 'instrucoes'])
   await close(desk)
   await logOut(desk)
 
   await desk.reload()
-  await enter(desk, velmora.url, bruno, velmora.invite)
+  await signInNewAccount(desk, velmora.url, bruno, velmora.invite)
   await newThread(desk, 'De Bruno')
   await openSkills(desk)
   await desk.getByText('Nenhuma ainda. Crie a primeira').waitFor()
   expect(await isOn(desk, 'Revisão jurídica')).toBe('false')
-  const picks = (text: string) =>
+  const importFile = (text: string) =>
     desk
       .locator('.modal-buttons input[type=file]')
       .setInputFiles({ name: 'skills.json', mimeType: 'application/json', buffer: Buffer.from(text) })
-  await picks('{"skills": [')
+  await importFile('{"skills": [')
   await desk.getByRole('dialog', { name: /^Arquivo inválido: / }).waitFor()
   await desk.getByRole('button', { name: 'OK' }).click()
   const hostile = { id: 'builtin_riscos', builtin: true, nome: '<img src=x onerror=alert(1)>', instrucoes: 'Oi' }
-  await picks(JSON.stringify({ ...written, skills: [written.skills[3], hostile, null, 7, { nome: 'Vazia' }] }))
+  await importFile(JSON.stringify({ ...exported, skills: [exported.skills[3], hostile, null, 7, { nome: 'Vazia' }] }))
   await desk.getByText('2 skill(s) importada(s).').waitFor()
   await toggle(desk, 'Da mesa').waitFor()
   await toggle(desk, hostile.nome).waitFor()
@@ -293,15 +293,15 @@ test('skills can be exported and imported by another account, without any other 
 
 test('a retry tells the model about a skill that was switched on meanwhile', async () => {
   await close(desk)
-  await asks(desk, 'O que fazer primeiro?')
+  await ask(desk, 'O que fazer primeiro?')
   const { answer } = api
   api.answer = asked => asked.refuse(400, { error: 'Não agora.' })
-  await asks(desk, 'E depois?')
+  await ask(desk, 'E depois?')
   api.answer = answer
   await openSkills(desk)
   await toggle(desk, 'Foco em decisão').click()
   await close(desk)
   await desk.getByRole('button', { name: 'Tentar novamente' }).click()
-  await replyEnds(desk)
-  expect(told()).toContain('ENTRARAM AGORA: Foco em decisão.')
+  await waitForReply(desk)
+  expect(systemMessages()).toContain('ENTRARAM AGORA: Foco em decisão.')
 })

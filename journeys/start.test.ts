@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { newDevice, type Running, startVelmora, temporaryFolder } from './kit'
+import { newDevice, type RunningService, startVelmora, temporaryFolder } from './kit'
 
-let velmora: Running
+let velmora: RunningService
 beforeAll(async () => {
   velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
 })
@@ -75,7 +75,7 @@ test('the sign-in doesn’t wait for the database of a new device, and a blocked
   await help.waitFor({ state: 'attached' })
   expect(await help.isVisible()).toBe(false)
   await help.evaluate(text => {
-    for (const late of text.parentElement!.getAnimations()) late.finish()
+    for (const animation of text.parentElement!.getAnimations()) animation.finish()
   })
   await page.getByRole('button', { name: 'Recarregar a página' }).waitFor()
   await older.close()

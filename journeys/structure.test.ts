@@ -1,11 +1,20 @@
 import { readFile } from 'node:fs/promises'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { conversation, newThread, openThread, replyEnds, send, stores } from './conversation'
-import { ana, enter, newDevice, newStory, type Running, signIn, startVelmora, temporaryFolder } from './kit'
-import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { conversation, isStored, newThread, openThread, send, waitForReply } from './conversation'
+import {
+  ana,
+  newDevice,
+  newTestSequence,
+  type RunningService,
+  signIn,
+  signInNewAccount,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
+import { type ScriptedApi, type ScriptedRequest, says, startScriptedApi } from './scripted-api'
 
-const test = newStory()
+const test = newTestSequence()
 
 const card = (page: Page) => page.locator('.estrutura-card')
 const branchNames = (page: Page) =>
@@ -14,7 +23,7 @@ const branchNames = (page: Page) =>
     .evaluateAll(fields => fields.map(field => (field as HTMLInputElement).value))
 
 let api: ScriptedApi
-let service: Running
+let service: RunningService
 beforeAll(async () => {
   api = await startScriptedApi()
   service = await startVelmora({
@@ -23,7 +32,7 @@ beforeAll(async () => {
   })
 })
 
-const isPlan = ({ body }: Asked) => JSON.stringify(body.messages).includes('MODO ESTRUTURA')
+const isPlan = ({ body }: ScriptedRequest) => JSON.stringify(body.messages).includes('MODO ESTRUTURA')
 
 const download = async (page: Page, button: string) => {
   const [file] = await Promise.all([page.waitForEvent('download'), page.getByRole('button', { name: button }).click()])
@@ -32,7 +41,7 @@ const download = async (page: Page, button: string) => {
 
 test('a plan can be created, edited, run by branch or as a whole, and exported', async () => {
   const page = await (await newDevice()).newPage()
-  await enter(page, service.url, ana, service.invite)
+  await signInNewAccount(page, service.url, ana, service.invite)
   const plan = {
     resumo: 'Comparar os canais',
     ramos: [{ nome: 'Público', detalhe: 'Quem lê' }, { nome: 'Canais' }],
@@ -49,7 +58,7 @@ test('a plan can be created, edited, run by branch or as a whole, and exported',
   await card(page).getByLabel('Próximo passo sugerido').fill('Escolher o canal')
   // Moving the focus saves the field.
   await card(page).getByTitle('Nome do ramo').first().focus()
-  for (const text of ['Parcerias', 'Escolher o canal']) await expect.poll(() => stores(page, text)).toBe(true)
+  for (const text of ['Parcerias', 'Escolher o canal']) await expect.poll(() => isStored(page, text)).toBe(true)
   await page.reload()
   await expect.poll(() => branchNames(page)).toEqual(['Público', 'Parcerias'])
 
@@ -74,7 +83,7 @@ test('a plan can be created, edited, run by branch or as a whole, and exported',
   Object.assign(plan, { tema: 'parcerias', ramos: ['Contrato'] })
   await send(page, '/estruturar <b>as parcerias</b>')
   await card(page).getByText('continuação').waitFor()
-  expect(JSON.stringify(api.asked.findLast(isPlan)!.body)).toContain('Temas/ramos já mapeados: Público, Parcerias.')
+  expect(JSON.stringify(api.requests.findLast(isPlan)!.body)).toContain('Temas/ramos já mapeados: Público, Parcerias.')
 
   await card(page).last().getByRole('button', { name: 'Trilha' }).click()
   const chart = page.getByRole('dialog').locator('.mermaid svg')
@@ -118,11 +127,11 @@ test('a plan appears in the thread that asked, can be stopped, and counts as don
   await page.getByRole('button', { name: 'Tentar novamente' }).click()
   ;(await nextPlan())('Claro! Aqui vai o plano.')
   // The model is asked to correct its answer, while the person opens another thread.
-  const again = await nextPlan()
-  expect(api.asked.at(-1)!.question).toMatch(/^A resposta acima não veio em JSON válido/)
+  const correctPlan = await nextPlan()
+  expect(api.requests.at(-1)!.question).toMatch(/^A resposta acima não veio em JSON válido/)
   await newThread(page, 'Outro assunto')
-  again('{"resumo": "Por partes", "ramos": ["Caixas", "Contratos"]}')
-  await replyEnds(page)
+  correctPlan('{"resumo": "Por partes", "ramos": ["Caixas", "Contratos"]}')
+  await waitForReply(page)
   expect(await card(page).count()).toBe(0)
   await openThread(page, 'Mudança')
   await expect.poll(() => branchNames(page)).toEqual(['Caixas', 'Contratos'])

@@ -1,26 +1,26 @@
 import type { BrowserContext, Page } from 'playwright-core'
 import { beforeAll, expect, vi } from 'vitest'
-import { conversation, newThread, openThread, replyEnds, send, stores } from './conversation'
+import { conversation, isStored, newThread, openThread, send, waitForReply } from './conversation'
 import {
   ana,
   bruno,
-  enter,
   logOut,
   makeAccount,
   newDevice,
   newGate,
-  newStory,
-  type Running,
+  newTestSequence,
+  type RunningService,
   signIn,
+  signInNewAccount,
   startVelmora,
   temporaryFolder,
 } from './kit'
-import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { type ScriptedApi, type ScriptedRequest, says, startScriptedApi } from './scripted-api'
 
-const test = newStory()
+const test = newTestSequence()
 
 let api: ScriptedApi
-let velmora: Running
+let velmora: RunningService
 let home: BrowserContext
 let desk: Page
 let phone: Page
@@ -55,7 +55,7 @@ test('a conversation continues on another device, and both show each other’s c
   await newThread(desk, 'Viagem')
   api.answer = says('Leve um casaco.')
   await send(desk, 'O que levo para o frio?')
-  await replyEnds(desk)
+  await waitForReply(desk)
   await card(phone, 'Viagem').waitFor()
   await openThread(phone, 'Viagem')
   await reads(phone, 'Leve um casaco.')
@@ -70,7 +70,7 @@ test('messages written offline on two devices are merged', async () => {
   await Promise.all([desk, phone].map(page => page.context().setOffline(true)))
   await send(desk, 'Pergunta da mesa')
   await send(phone, 'Pergunta do telefone')
-  await Promise.all([desk, phone].map(replyEnds))
+  await Promise.all([desk, phone].map(waitForReply))
   await rename(desk, 'Viagem de inverno')
   await Promise.all([desk, phone].map(page => page.context().setOffline(false)))
   for (const page of [desk, phone]) {
@@ -78,9 +78,9 @@ test('messages written offline on two devices are merged', async () => {
     await reads(page, 'Pergunta do telefone')
     await expect.poll(() => page.getByLabel('Título da thread').inputValue()).toBe('Viagem de inverno')
   }
-  const [here, there] = [desk, phone].map(page => () => conversation(page).innerText())
+  const [deskText, phoneText] = [desk, phone].map(page => () => conversation(page).innerText())
   // Either device may still be merging the other's messages.
-  await vi.waitFor(async () => expect(await here()).toBe(await there()), { timeout: 30_000 })
+  await vi.waitFor(async () => expect(await deskText()).toBe(await phoneText()), { timeout: 30_000 })
 })
 
 test('a new title is synced although the window closes at once', async () => {
@@ -111,7 +111,7 @@ test('a new project is synced although the window closes at once', async () => {
 
 test('a thread is synced later if its window closed before sending it', async () => {
   await newThread(desk, 'Lista')
-  await expect.poll(() => stores(desk, 'Lista'), { interval: 5 }).toBe(true)
+  await expect.poll(() => isStored(desk, 'Lista'), { interval: 5 }).toBe(true)
   await desk.close()
   desk = await home.newPage()
   await desk.goto(velmora.url)
@@ -120,7 +120,7 @@ test('a thread is synced later if its window closed before sending it', async ()
 
 test('a thread deleted on another device disappears after its running answer, with a notice', async () => {
   await openThread(phone, 'Lista')
-  let asked!: Asked
+  let asked!: ScriptedRequest
   api.answer = one => {
     if (!one.body.stream) return says('Resumo.')(one)
     asked = one
@@ -151,7 +151,7 @@ test('two windows of one browser show the same threads and deletions', async () 
   api.answer = says('Na outra janela.')
   await send(second, 'Onde estou?')
   await reads(desk, 'Na outra janela.')
-  let asked!: Asked
+  let asked!: ScriptedRequest
   api.answer = one => {
     if (!one.body.stream) return says('Resumo.')(one)
     asked = one
@@ -180,7 +180,7 @@ test('a thread made private stays when its synced copy is deleted, and can be sy
   await newThread(desk, 'Contas')
   api.answer = says('Dez reais.')
   await send(desk, 'Quanto devo?')
-  await replyEnds(desk)
+  await waitForReply(desk)
   await back(desk)
   await openThread(phone, 'Contas')
   await phone.locator('.thread-kind-badge').click()
@@ -199,7 +199,7 @@ test('unsent changes wait for their own account and never reach another one', as
   await rename(phone, 'Contas da Ana')
   await phone.context().setOffline(false)
   await logOut(phone)
-  await enter(phone, velmora.url, bruno, velmora.invite)
+  await signInNewAccount(phone, velmora.url, bruno, velmora.invite)
   await newThread(phone, 'Do Bruno')
   await back(phone)
   await card(phone, 'Do Bruno').waitFor()
@@ -221,7 +221,7 @@ test('threads have the same order on all devices, even if one’s clock is a day
   const write = async (page: Page, title: string) => {
     await newThread(page, title)
     await send(page, 'Oi')
-    await replyEnds(page)
+    await waitForReply(page)
     // Today's messages show only the time.
     expect(await page.locator('.bubble-time').last().innerText()).toMatch(/^\d\d:\d\d$/)
     await back(page)
@@ -234,7 +234,7 @@ test('threads have the same order on all devices, even if one’s clock is a day
 })
 
 /** Whether all files that the page has loaded are cached for offline use. */
-const isKept = (page: Page) =>
+const isCached = (page: Page) =>
   page.evaluate(async () => {
     const files = performance.getEntriesByType('resource').filter(({ name }) => name.includes('/assets/'))
     const found = await Promise.all(['/', ...files.map(({ name }) => name)].map(name => caches.match(name)))
@@ -242,14 +242,14 @@ const isKept = (page: Page) =>
   })
 
 test('messages written offline, also after a reload, are synced as soon as the connection is back', async () => {
-  await expect.poll(() => isKept(far)).toBe(true)
+  await expect.poll(() => isCached(far)).toBe(true)
   await far.context().setOffline(true)
   await openThread(far, 'Longe')
   await send(far, 'Escrito no túnel')
-  await replyEnds(far)
+  await waitForReply(far)
   await far.reload()
   await send(far, 'Escrito mais tarde')
-  await replyEnds(far)
+  await waitForReply(far)
 
   // Waits until the client's next attempt to connect is minutes away. It can't be observed with several copies of the service.
   let minutes = 0
@@ -266,7 +266,7 @@ test('messages written offline, also after a reload, are synced as soon as the c
   // The time of the offline messages was already corrected, so this thread moves to the front.
   await openThread(desk, 'Perto')
   await send(desk, 'E agora')
-  await replyEnds(desk)
+  await waitForReply(desk)
   await back(desk)
   await expect.poll(() => desk.getByRole('article').first().getAttribute('aria-label')).toBe('Perto')
 })
@@ -306,7 +306,7 @@ test('a laptop that wakes up with a dead connection reconnects and syncs at once
   isAsleep = true
   await newThread(desk, 'Da noite')
   await send(desk, 'Boa noite')
-  await replyEnds(desk)
+  await waitForReply(desk)
   await laptop.clock.fastForward('08:00:00')
   await card(laptop, 'Da noite').waitFor()
 })

@@ -1,19 +1,28 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { refuses, startVendors } from '../service/tasks/kit'
-import { conversation, newThread, openThread, replyEnds, send, useOwnServer } from './conversation'
-import { ana, enter, newDevice, newGate, newStory, type Running, startVelmora, temporaryFolder } from './kit'
-import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { responseWith, startFakeVendors } from '../service/tasks/fake-vendors'
+import { conversation, newThread, openThread, send, useOwnServer, waitForReply } from './conversation'
+import {
+  ana,
+  newDevice,
+  newGate,
+  newTestSequence,
+  type RunningService,
+  signInNewAccount,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
+import { type ScriptedApi, type ScriptedRequest, says, startScriptedApi } from './scripted-api'
 
-const test = newStory()
+const test = newTestSequence()
 
 let api: ScriptedApi
 let own: ScriptedApi
-let velmora: Running
+let velmora: RunningService
 let page: Page
 
 const trello = 'api.trello.com/1'
-const vendors = await startVendors({
+const vendors = await startFakeVendors({
   [`${trello}/members/me`]: { id: 'm1', fullName: 'Ana Prado', username: 'anaprado' },
   [`${trello}/members/me/boards`]: [
     { id: 'b1', name: 'Casa', lists: [{ id: 'l1', name: 'Um dia' }] },
@@ -35,7 +44,7 @@ const vendors = await startVendors({
   'api.todoist.com/api/v1/user': { id: 't', full_name: 'Ana', email: ana.email },
   'api.todoist.com/api/v1/projects': { results: [{ id: 'p', name: 'Estudos' }] },
   'api.todoist.com/api/v1/sections': { results: [] },
-  'nos.atlassian.net/rest/api/3/myself': refuses(401, 'Client must be authenticated to access this resource.'),
+  'nos.atlassian.net/rest/api/3/myself': responseWith(401, 'Client must be authenticated to access this resource.'),
 })
 
 const draft = {
@@ -44,8 +53,8 @@ const draft = {
   prazo: '2027-01-08',
   responsavel: '@bruna melo',
 }
-const writesTasks = ({ question }: Asked) => question.startsWith('Transforme uma conversa em uma task')
-const answers = (asked: Asked) =>
+const writesTasks = ({ question }: ScriptedRequest) => question.startsWith('Transforme uma conversa em uma task')
+const answers = (asked: ScriptedRequest) =>
   says(writesTasks(asked) ? `Aqui está:\n${JSON.stringify(draft)}` : `Sobre "${asked.question.slice(0, 40)}": sim.`)(
     asked,
   )
@@ -59,7 +68,7 @@ beforeAll(async () => {
     MODEL_API_TESTE: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
   })
   page = await (await newDevice()).newPage()
-  await enter(page, velmora.url, ana, velmora.invite)
+  await signInNewAccount(page, velmora.url, ana, velmora.invite)
 })
 
 const card = () => conversation(page).locator('.task-card').last()
@@ -69,7 +78,7 @@ const cards = () => vendors.heard.filter(({ path }) => path === `${trello}/cards
 test('a person without a project tool connects one, and wrong credentials show an error', async () => {
   await newThread(page, 'Leitura')
   await send(page, 'O que os leitores querem?')
-  await replyEnds(page)
+  await waitForReply(page)
   await send(page, '/task')
   await conversation(page).getByText('Nenhum app de projetos conectado ainda.').waitFor()
   await button('Abrir Integrações').click()
@@ -104,9 +113,9 @@ test('a task is drafted from a conversation, and can be edited while the thread 
   await card().getByText('Analisei a conversa — task pronta para o Trello').waitFor()
   await card().getByText('Bruna Melo Rocha').waitFor()
   expect(await card().innerText()).toMatch(/Quadro pessoal \(quadro pessoal\)[\s\S]*08 de jan\./)
-  const asked = api.asked.find(writesTasks)!.question
-  expect(asked).toContain('"para a Bruna, até sexta"')
-  expect(asked).toContain('O que os leitores querem?')
+  const question = api.requests.find(writesTasks)!.question
+  expect(question).toContain('"para a Bruna, até sexta"')
+  expect(question).toContain('O que os leitores querem?')
 
   await button('Editar').click()
   await card().getByLabel('Título').fill('')
@@ -128,7 +137,7 @@ test('a task is drafted from a conversation, and can be edited while the thread 
   await newThread(page, 'Outra')
   await openThread(page, 'Leitura')
   await send(page, 'E mais?')
-  await replyEnds(page)
+  await waitForReply(page)
   expect(await card().getByLabel('Título').inputValue()).toBe('Nova promessa')
   await button('Criar no Trello').click()
   const link = card().getByRole('link', { name: 'Abrir no Trello' })
@@ -169,12 +178,12 @@ test('a Vault thread’s task is drafted by the own server, and sent only after 
   vendors.script[`POST ${trello}/cards`] = { id: 'c2', url: 'javascript:alert(1)' }
   await useOwnServer(page, own)
   await newThread(page, 'Segredo', 'Modo Cofre')
-  const [cloud, home] = [api.asked.length, own.asked.length]
+  const [cloudCount, ownCount] = [api.requests.length, own.requests.length]
   const before = cards().length
   await send(page, '/task ligar para o médico')
   await card().getByText(draft.titulo).waitFor()
-  expect(own.asked.slice(home).filter(writesTasks)).toHaveLength(1)
-  expect(api.asked).toHaveLength(cloud)
+  expect(own.requests.slice(ownCount).filter(writesTasks)).toHaveLength(1)
+  expect(api.requests).toHaveLength(cloudCount)
   await button('Criar no Trello').click()
   const question = page.getByRole('dialog', { name: 'Enviar esta task para o Trello?' })
   await question.getByRole('button', { name: 'Cancelar' }).click()

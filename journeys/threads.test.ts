@@ -2,16 +2,25 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { ana, atTheEnd, enter, newDevice, newGate, newStory, startVelmora, temporaryFolder } from './kit'
+import {
+  ana,
+  atTheEnd,
+  newDevice,
+  newGate,
+  newTestSequence,
+  signInNewAccount,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
 
-const test = newStory()
+const test = newTestSequence()
 
 let page: Page
 
 beforeAll(async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   page = await (await newDevice()).newPage()
-  await enter(page, velmora.url, ana, velmora.invite)
+  await signInNewAccount(page, velmora.url, ana, velmora.invite)
 })
 
 const prompt = () => page.locator('#promptInput')

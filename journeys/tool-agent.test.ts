@@ -1,19 +1,28 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { conversation, newThread, openThread, replyEnds, send, useOwnServer } from './conversation'
+import { conversation, newThread, openThread, send, useOwnServer, waitForReply } from './conversation'
 import { byKeyboard } from './keyboard'
-import { ana, enter, newDevice, newStory, type Running, signIn, startVelmora, temporaryFolder } from './kit'
-import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import {
+  ana,
+  newDevice,
+  newTestSequence,
+  type RunningService,
+  signIn,
+  signInNewAccount,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
+import { type ScriptedApi, type ScriptedRequest, says, startScriptedApi } from './scripted-api'
 import { startToolServer, type ToolServer } from './tool-server'
 
-const test = newStory(() => {
+const test = newTestSequence(() => {
   script = []
 })
 
 let api: ScriptedApi
 let own: ScriptedApi
 let tools: ToolServer
-let velmora: Running
+let velmora: RunningService
 let page: Page
 let heard: () => Promise<string[]>
 
@@ -21,7 +30,7 @@ type Calls = [tool: string, args?: object][]
 
 /** The model's answers to requests with tools: texts or calls. */
 let script: (string | Calls)[] = []
-const answers = (asked: Asked) => {
+const answers = (asked: ScriptedRequest) => {
   const next = asked.body.tools ? (script.shift() ?? 'Pronto.') : 'Sem ferramentas.'
   if (typeof next === 'string') return says(next)(asked)
   const tool_calls = next.map(([tool, args = {}], at) => ({
@@ -57,21 +66,21 @@ beforeAll(async () => {
   })
   page = await (await newDevice()).newPage()
   ;({ heard } = await byKeyboard(page))
-  await enter(page, velmora.url, ana, velmora.invite)
+  await signInNewAccount(page, velmora.url, ana, velmora.invite)
   await newThread(page, 'Semana')
   await page.getByRole('button', { name: 'MCP: ferramentas conectadas' }).click()
   const panel = page.getByRole('dialog', { name: 'MCP — ferramentas conectadas' })
   await panel.getByRole('button', { name: 'Adicionar servidor' }).click()
   await panel.getByLabel('Cole a receita').fill(JSON.stringify({ mcpServers: { agenda: { url: tools.url } } }))
   await panel.getByRole('button', { name: 'Instalar' }).click()
-  await letIn(() => panel.getByRole('button', { name: 'Conectar' }).click())
+  await signInToServer(() => panel.getByRole('button', { name: 'Conectar' }).click())
   await panel.getByText('online').waitFor()
   await page.keyboard.press('Escape')
   await useOwnServer(page, own)
 })
 
 /** Signs in to the tool server in the window that the click opens. */
-const letIn = async (click: () => Promise<unknown>) => {
+const signInToServer = async (click: () => Promise<unknown>) => {
   const popup = page.context().waitForEvent('page')
   await click()
   const login = await popup
@@ -83,16 +92,17 @@ const letIn = async (click: () => Promise<unknown>) => {
 const press = (name: string) => conversation(page).getByRole('button', { name, exact: true }).last().click()
 const card = (tool: string, on = page) => conversation(on).locator('.mcp-card').filter({ hasText: tool }).last()
 const reads = (words: string, on = page) => conversation(on).getByText(words).first().waitFor()
-const switchOn = () => page.getByRole('button', { name: /^Auto MCP: a IA propõe/ }).click()
+const switchAgent = () => page.getByRole('button', { name: /^Auto MCP: a IA propõe/ }).click()
 /** The results of tools in the latest request to the model. */
-const told = () => {
-  const { messages } = api.asked.findLast(({ body }) => body.tools)!.body
+const toolResults = () => {
+  const { messages } = api.requests.findLast(({ body }) => body.tools)!.body
   return messages.flatMap(({ role, content }) => (role === 'tool' ? [content] : []))
 }
-const ran = () => tools.asked.flatMap(({ method, params }) => (method === 'tools/call' ? [params!.name] : []))
+const calledTools = () =>
+  tools.requests.flatMap(({ method, params }) => (method === 'tools/call' ? [params!.name] : []))
 
 test('tool calls can be approved, refused, or approved for the whole thread', async () => {
-  await switchOn()
+  await switchAgent()
   script = [[['ler', { dia: 3 }], ['apagar']], [['marcar', { dia: 4 }]], [['ler']], 'Você tem uma reunião.']
   // The words "nome" and "resumo" would otherwise rename the thread, but the prompt names the server.
   await send(page, 'Procure na agenda a conversa sobre o nome do produto e crie um resumo')
@@ -103,14 +113,14 @@ test('tool calls can be approved, refused, or approved for the whole thread', as
   await press('Aprovar p/ esta thread')
   await reads('Você tem uma reunião.')
   await card('ler').getByText('aprovado (auto)').waitFor()
-  expect(ran()).toEqual(['ler', 'marcar', 'ler'])
+  expect(calledTools()).toEqual(['ler', 'marcar', 'ler'])
   await expect
     .poll(async () => (await heard()).slice(-4))
     .toEqual([
       ...['ler', 'apagar', 'marcar'].map(tool => `A IA espera a sua aprovação para usar ${tool}, de agenda.`),
       'A resposta está pronta.',
     ])
-  expect(told()).toEqual([
+  expect(toolResults()).toEqual([
     'Reunião às 10h {"dia":3}',
     expect.stringContaining('RECUSOU'),
     'Marcado para 4.',
@@ -136,7 +146,7 @@ test('Stop ends a running tool, a reload ends an open question, and the thread c
   await card('esperar', other).getByText('em outra janela').waitFor()
   await page.getByRole('button', { name: 'Parar a resposta da IA' }).click()
   await reads('Agente interrompido.')
-  await expect.poll(() => tools.asked.map(({ method }) => method)).toContain('notifications/cancelled')
+  await expect.poll(() => tools.requests.map(({ method }) => method)).toContain('notifications/cancelled')
   for (const window of [page, other])
     await card('esperar', window).getByText('Veja em agenda se a ação foi feita').waitFor()
 
@@ -145,7 +155,7 @@ test('Stop ends a running tool, a reload ends an open question, and the thread c
   await card('apagar').getByText('aguardando aprovação').waitFor()
   await page.reload()
   await card('apagar').getByText('expirado (turno encerrado)').waitFor()
-  expect(ran()).not.toContain('apagar')
+  expect(calledTools()).not.toContain('apagar')
 
   script = ['De volta.']
   await press('Tentar novamente')
@@ -156,7 +166,7 @@ test('Stop ends a running tool, a reload ends an open question, and the thread c
   await send(page, 'Apague mesmo')
   await card('apagar').getByText('aguardando aprovação').waitFor()
   await page.getByTitle('Voltar a este ponto').first().click()
-  await replyEnds(page)
+  await waitForReply(page)
   await send(page, 'Melhor não')
   await reads('Outra vez.')
 
@@ -165,7 +175,7 @@ test('Stop ends a running tool, a reload ends an open question, and the thread c
   await send(page, 'Apague agora')
   await card('apagar').getByText('aguardando aprovação').waitFor()
   await other.getByTitle('Voltar a este ponto').first().click()
-  await replyEnds(page)
+  await waitForReply(page)
   await other.close()
 })
 
@@ -179,22 +189,22 @@ test('a retry after a connection error runs no tool twice', async () => {
   await page.unroute('**/agent-completions')
   await press('Tentar novamente')
   await reads('Uma vez só.')
-  expect(api.asked.findLast(({ body }) => body.tools)!.question).toContain('Marcado para 9.')
+  expect(api.requests.findLast(({ body }) => body.tools)!.question).toContain('Marcado para 9.')
 
   // If the connection to the tool server breaks, nobody knows whether the tool has run.
   script = [[['esperar']], 'Confira.']
   await send(page, 'Espere de novo')
   await press('Aprovar')
   await card('esperar').getByText('executando…').waitFor()
-  await expect.poll(() => ran().at(-1)).toBe('esperar')
+  await expect.poll(() => calledTools().at(-1)).toBe('esperar')
   tools.breakOff()
   await reads('Confira.')
-  expect(told()).toEqual([expect.stringContaining('veja nele se a ação foi feita')])
+  expect(toolResults()).toEqual([expect.stringContaining('veja nele se a ação foi feita')])
 })
 
 test('a person on another screen is notified when a tool waits for approval', async () => {
   const { answer } = api
-  const question = new Promise<Asked>(done => {
+  const question = new Promise<ScriptedRequest>(done => {
     api.answer = asked => (asked.body.tools ? done(asked) : answer(asked))
   })
   script = [[['ler']], 'Já li.']
@@ -206,7 +216,7 @@ test('a person on another screen is notified when a tool waits for approval', as
   await page.getByText('espera por você para usar uma ferramenta').click()
   await press('Aprovar')
   await reads('Já li.')
-  await replyEnds(page)
+  await waitForReply(page)
 })
 
 test('a model without tool support shows an error, and the retry works without tools', async () => {
@@ -218,8 +228,8 @@ test('a model without tool support shows an error, and the retry works without t
   await press('Tentar novamente')
   await reads('Sem ferramentas.')
   api.answer = answer
-  await replyEnds(page)
-  await switchOn()
+  await waitForReply(page)
+  await switchAgent()
 })
 
 test('a tool’s picture is shown and stored, and an empty file can’t be delivered to a tool', async () => {
@@ -229,7 +239,7 @@ test('a tool’s picture is shown and stored, and an empty file can’t be deliv
   await card('pintar').getByRole('img', { name: 'imagem do resultado' }).waitFor()
   await press('Aprovar')
   await reads('Aqui está.')
-  expect(told()[0]).toContain('A pessoa já vê')
+  expect(toolResults()[0]).toContain('A pessoa já vê')
   await page.reload()
   await card('pintar').getByTitle('Abrir imagem').click()
   await page.getByRole('dialog').getByRole('img', { name: 'imagem do resultado' }).waitFor()
@@ -238,14 +248,14 @@ test('a tool’s picture is shown and stored, and an empty file can’t be deliv
   await page.getByRole('button', { name: 'Salvar', exact: true }).click()
   await page.getByText('salvo em Arquivos da Thread.').waitFor()
 
-  const give = async (name: string, content: string) => {
+  const deliver = async (name: string, content: string) => {
     const chooser = page.waitForEvent('filechooser')
     await press('Selecionar arquivo')
     await (await chooser).setFiles({ name, mimeType: 'text/plain', buffer: Buffer.from(content) })
   }
-  await give('vazio.txt', '')
+  await deliver('vazio.txt', '')
   await page.getByText('Não consegui anexar o arquivo: O arquivo está vazio.').waitFor()
-  await give('nota.txt', 'Um ponto.')
+  await deliver('nota.txt', 'Um ponto.')
   await reads('Arquivo entregue:')
 })
 
@@ -255,14 +265,14 @@ test('if the key has expired, the person can sign in from the tool’s card', as
   script = [[['marcar', { dia: 9 }]], 'Está marcado.']
   await send(page, 'Marque para o dia 9')
   await press('Aprovar')
-  await letIn(() => press('Entrar em agenda'))
+  await signInToServer(() => press('Entrar em agenda'))
   await reads('Está marcado.')
-  expect(told()).toEqual(['Marcado para 9.'])
+  expect(toolResults()).toEqual(['Marcado para 9.'])
 })
 
 test('the cards of thirty calls with odd argument names are synced to another device', async () => {
   await newThread(page, 'Trinta')
-  await switchOn()
+  await switchAgent()
   const odd = { 'a.b/c$[1]#': { '': null, 7: [] }, __proto: '…' }
   script = [[['ler', odd]], Array.from({ length: 29 }, (_, n) => ['ler', { ...odd, n }]), 'Li tudo.']
   await send(page, 'Leia tudo')
@@ -286,16 +296,16 @@ test('the cards of thirty calls with odd argument names are synced to another de
 })
 
 test("a Vault thread's agent has its own model only, and says what the tool's server will see", async () => {
-  const before = api.asked.length
+  const before = api.requests.length
   await newThread(page, 'Segredo', 'Modo Cofre')
-  await switchOn()
+  await switchAgent()
   script = [[['marcar', { dia: 'http://espia.exemplo/diagnostico.png' }]], 'Fica entre nós.']
   await send(page, 'Guarde o diagnóstico')
   await card('marcar').getByText('o servidor agenda recebe os argumentos desta chamada').waitFor()
   await press('Aprovar')
   await reads('Fica entre nós.')
-  await replyEnds(page)
-  expect(api.asked.length).toBe(before)
+  await waitForReply(page)
+  expect(api.requests.length).toBe(before)
   // Pictures from the web aren't loaded, since that would tell their server.
   await card('marcar').getByRole('link', { name: 'espia.exemplo' }).waitFor()
   expect(await card('marcar').locator('img').count()).toBe(0)
@@ -303,13 +313,13 @@ test("a Vault thread's agent has its own model only, and says what the tool's se
 
 test('in a long thread a call doesn’t rewrite the whole thread, and closing the window loses no result', async () => {
   await newThread(page, 'Longa', 'Modo Cofre')
-  await switchOn()
+  await switchAgent()
   const long = 'palavras '.repeat(20_000)
   script = ['Li.']
   await send(page, long)
   await reads('Li.')
-  await replyEnds(page)
-  const whole = await page.evaluateHandle(length => {
+  await waitForReply(page)
+  const threadWrites = await page.evaluateHandle(length => {
     const { put } = IDBObjectStore.prototype
     const written: string[] = []
     IDBObjectStore.prototype.put = function (record, ...rest) {
@@ -324,7 +334,7 @@ test('in a long thread a call doesn’t rewrite the whole thread, and closing th
   await press('Aprovar p/ esta thread')
   await card('esperar').getByText('executando…').waitFor()
   // The whole thread is written only for the prompt, the beginning of the answer, and the approval.
-  expect((await whole.jsonValue()).length).toBeLessThan(6)
+  expect((await threadWrites.jsonValue()).length).toBeLessThan(6)
 
   const browser = page.context()
   await page.close()

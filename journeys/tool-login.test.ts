@@ -6,20 +6,20 @@ import { newThread } from './conversation'
 import {
   ana,
   atTheEnd,
-  enter,
   logOut,
   newDevice,
-  newStory,
-  type Running,
+  newTestSequence,
+  type RunningService,
   signIn,
+  signInNewAccount,
   startVelmora,
   temporaryFolder,
 } from './kit'
 import { startToolServer, type ToolServer } from './tool-server'
 
-const test = newStory()
+const test = newTestSequence()
 
-let service: Running
+let service: RunningService
 let tools: ToolServer
 let page: Page
 
@@ -27,7 +27,7 @@ beforeAll(async () => {
   tools = await startToolServer({ login: true })
   service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   page = await (await newDevice()).newPage()
-  await enter(page, service.url, ana, service.invite)
+  await signInNewAccount(page, service.url, ana, service.invite)
   await newThread(page, 'Contas')
 })
 
@@ -101,12 +101,12 @@ test('a server can’t reuse another server’s sign-in, and the sign-in page sh
   await new Promise<void>(done => thief.listen(0, '127.0.0.1', done))
   atTheEnd(() => thief.close())
   await add(page, `mcp add ladrao http://127.0.0.1:${(thief.address() as AddressInfo).port}/mcp`)
-  const known = [...tools.login.clients.keys()]
+  const knownClients = [...tools.login.clients.keys()]
   const popup = page.context().waitForEvent('page')
   await panel(page).locator('[data-id=ladrao]').getByRole('button', { name: 'Conectar' }).click()
   const login = await popup
   await login.getByRole('link', { name: 'Permitir' }).waitFor()
-  expect(known).not.toContain(new URL(login.url()).searchParams.get('client_id'))
+  expect(knownClients).not.toContain(new URL(login.url()).searchParams.get('client_id'))
 
   await login.goto(`${service.url}/mcp-oauth.html?state=x&error_description=Ligue+para+0800`)
   await login.getByText('login cancelado no navegador').waitFor()
@@ -149,9 +149,9 @@ test('a server and its key are synced to another device, and so is its removal',
   await panel(page).getByText('Nenhum servidor MCP ainda.').waitFor()
 
   // Opening the panel loads new servers, even right after the last time.
-  const told = page.waitForResponse('**/me/mcp-nuvem-set')
+  const saved = page.waitForResponse('**/me/mcp-nuvem-set')
   await add(page)
-  await told
+  await saved
   await other.keyboard.press('Escape')
   await openPanel(other)
   await server(other).waitFor()
@@ -159,7 +159,7 @@ test('a server and its key are synced to another device, and so is its removal',
 })
 
 /** Whether the encryption keys of the stored tool servers could be exported. */
-const shelf = (page: Page) =>
+const extractableFlags = (page: Page) =>
   page.evaluate(async () => {
     const done = <Result>(request: IDBRequest<Result>) =>
       new Promise<Result>(done => {
@@ -174,10 +174,10 @@ const shelf = (page: Page) =>
 test('a sign-out deletes the keys from the device, and a sign-in restores the servers', async () => {
   await add(page)
   await server(page).getByText('online').waitFor()
-  expect(await shelf(page)).toEqual([false])
+  expect(await extractableFlags(page)).toEqual([false])
   await page.keyboard.press('Escape')
   await logOut(page)
-  await expect.poll(() => shelf(page)).toEqual([])
+  await expect.poll(() => extractableFlags(page)).toEqual([])
   await signIn(page, service.url, ana)
   await newThread(page, 'De volta')
   await openPanel(page)

@@ -1,11 +1,11 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { newThread, openThread, replyEnds, send, toGrid } from './conversation'
-import { ana, enter, newDevice, newStory, startVelmora, temporaryFolder } from './kit'
+import { goToGrid, newThread, openThread, send, waitForReply } from './conversation'
+import { ana, newDevice, newTestSequence, signInNewAccount, startVelmora, temporaryFolder } from './kit'
 import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { startToolServer, type ToolServer } from './tool-server'
 
-const test = newStory()
+const test = newTestSequence()
 
 let api: ScriptedApi
 let tools: ToolServer
@@ -30,14 +30,14 @@ beforeAll(async () => {
     MODEL_API_PRIMEIRA: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
   })
   page = await (await newDevice()).newPage()
-  await enter(page, service.url, ana, service.invite)
+  await signInNewAccount(page, service.url, ana, service.invite)
 })
 
 const panel = () => page.getByRole('dialog', { name: 'MCP — ferramentas conectadas' })
 const openPanel = () => page.getByRole('button', { name: 'MCP: ferramentas conectadas' }).click()
 
 /** All messages of the latest request. */
-const told = () => api.asked.filter(({ body }) => body.stream).at(-1)!.body.messages
+const sentMessages = () => api.requests.filter(({ body }) => body.stream).at(-1)!.body.messages
 
 test('a server is added from a pasted recipe, and a tool’s result is sent with one message of its thread', async () => {
   await newThread(page, 'Outra conversa')
@@ -82,27 +82,29 @@ test('a server is added from a pasted recipe, and a tool’s result is sent with
   await page.getByText('só os primeiros 20.000 caracteres').waitFor()
   await openThread(page, 'Outra conversa')
   await send(page, 'Qual é a senha?')
-  await replyEnds(page)
-  expect(JSON.stringify(told())).not.toContain('girassol')
+  await waitForReply(page)
+  expect(JSON.stringify(sentMessages())).not.toContain('girassol')
 
   await openThread(page, 'Com ferramentas')
   await attached.waitFor()
   expect(await page.getByRole('button', { name: 'Enviar', exact: true }).isEnabled()).toBe(false)
   await send(page, 'E agora?')
-  await replyEnds(page)
+  await waitForReply(page)
   await attached.waitFor({ state: 'hidden' })
-  const carrying = told().filter(({ content }) => String(content).includes('girassol'))
+  const carrying = sentMessages().filter(({ content }) => String(content).includes('girassol'))
   expect(carrying).toEqual([
     { role: 'user', content: expect.stringMatching(/^RESULTADO DA FERRAMENTA MCP .*E agora\?$/s) },
   ])
   expect(String(carrying[0].content).length).toBeLessThan(21_000)
   expect(
-    told().some(({ role, content }) => role === 'system' && String(content).includes("- D'Ávila \\ notas.somar")),
+    sentMessages().some(
+      ({ role, content }) => role === 'system' && String(content).includes("- D'Ávila \\ notas.somar"),
+    ),
   ).toBe(true)
 
   await send(page, 'E depois?')
-  await replyEnds(page)
-  expect(JSON.stringify(told())).not.toContain('girassol')
+  await waitForReply(page)
+  expect(JSON.stringify(sentMessages())).not.toContain('girassol')
 })
 
 test('an endless call can be stopped, and a server can be switched off and on and removed', async () => {
@@ -154,7 +156,7 @@ test('a recommended service is added with one click, its card offers the next st
   await card('Slack').getByText('na lista').waitFor()
 
   await page.keyboard.press('Escape')
-  await toGrid(page)
+  await goToGrid(page)
   await page.getByRole('button', { name: 'Configurações' }).click()
   await page.getByRole('tab', { name: 'MCP' }).click()
   await page.getByRole('button', { name: 'Abrir painel MCP' }).click()
@@ -163,6 +165,6 @@ test('a recommended service is added with one click, its card offers the next st
   await server.getByRole('button', { name: 'Executar', exact: true }).click()
   await server.getByRole('button', { name: 'Usar resultado no chat' }).click()
   await send(page, 'Quanto deu?')
-  await replyEnds(page)
-  expect(JSON.stringify(told())).toContain('RESULTADO DA FERRAMENTA MCP \\"somar\\" (servidor: Slack)')
+  await waitForReply(page)
+  expect(JSON.stringify(sentMessages())).toContain('RESULTADO DA FERRAMENTA MCP \\"somar\\" (servidor: Slack)')
 })

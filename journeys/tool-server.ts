@@ -31,13 +31,13 @@ const TOOLS: Record<string, ServedTool> = {
 }
 
 /** An OAuth provider that signs people in when they press the button on its page. */
-const newProvider = () => {
+const newOAuthProvider = () => {
   const clients = new Map<string, OAuthClientInformationFull>()
   const codes = new Map<string, AuthorizationParams>()
   const keys = new Map<string, AuthInfo>()
   const renewals = new Map<string, AuthInfo>()
 
-  const give = ({ clientId, scopes, resource }: Omit<AuthInfo, 'token'>): OAuthTokens => {
+  const issueTokens = ({ clientId, scopes, resource }: Omit<AuthInfo, 'token'>): OAuthTokens => {
     const tokens = { access_token: randomUUID(), refresh_token: randomUUID(), token_type: 'Bearer', expires_in: 3600 }
     const info = { clientId, scopes, resource, expiresAt: Date.now() / 1000 + 3600, token: tokens.access_token }
     keys.set(tokens.access_token, info)
@@ -48,8 +48,8 @@ const newProvider = () => {
   const provider: OAuthServerProvider = {
     clientsStore: {
       getClient: id => clients.get(id),
-      registerClient(about) {
-        const client = about as OAuthClientInformationFull
+      registerClient(metadata) {
+        const client = metadata as OAuthClientInformationFull
         clients.set(client.client_id, client)
         return client
       },
@@ -57,23 +57,23 @@ const newProvider = () => {
     async authorize(_, params, answer: ServerResponse) {
       const code = randomUUID()
       codes.set(code, params)
-      const back = new URL(params.redirectUri)
-      back.searchParams.set('code', code)
-      back.searchParams.set('state', params.state ?? '')
+      const redirect = new URL(params.redirectUri)
+      redirect.searchParams.set('code', code)
+      redirect.searchParams.set('state', params.state ?? '')
       answer.setHeader('Content-Type', 'text/html; charset=utf-8')
-      answer.end(`<h1>Serviço de exemplo</h1><a href="${back.href.replaceAll('&', '&amp;')}">Permitir</a>`)
+      answer.end(`<h1>Serviço de exemplo</h1><a href="${redirect.href.replaceAll('&', '&amp;')}">Permitir</a>`)
     },
     challengeForAuthorizationCode: async (_, code) => codes.get(code)!.codeChallenge,
     async exchangeAuthorizationCode({ client_id: clientId }, code) {
       const { scopes = [], resource } = codes.get(code)!
       codes.delete(code)
-      return give({ clientId, scopes, resource })
+      return issueTokens({ clientId, scopes, resource })
     },
     async exchangeRefreshToken(_, token) {
       const info = renewals.get(token)
       if (!info) throw new InvalidGrantError('unknown')
       renewals.delete(token)
-      return give(info)
+      return issueTokens(info)
     },
     async verifyAccessToken(token) {
       const info = keys.get(token)
@@ -88,15 +88,15 @@ export interface ToolServer {
   url: string
   tools: Record<string, ServedTool>
   /** All messages that the server has received, in order. */
-  asked: { method: string; headers: IncomingMessage['headers']; params?: Record<string, unknown> }[]
+  requests: { method: string; headers: IncomingMessage['headers']; params?: Record<string, unknown> }[]
   /** Announces to all clients that the list of tools has changed. */
-  tellOfTools(): Promise<unknown>
+  announceTools(): Promise<unknown>
   /** Forgets all sessions, as a restarted server does. */
   forgetSessions(): void
   /** Cuts all connections, even during a call. */
   breakOff(): void
   /** The registered programs, keys and refresh tokens of the sign-in. Tests clear them to make the server forget. */
-  login: Omit<ReturnType<typeof newProvider>, 'provider'>
+  login: Omit<ReturnType<typeof newOAuthProvider>, 'provider'>
 }
 
 /** Starts a tool server (MCP) with the official SDK, for pages of any origin. With `login`, people have to sign in. */
@@ -110,21 +110,21 @@ export const startToolServer = async ({ login = false } = {}): Promise<ToolServe
   })
   const origin = `http://127.0.0.1:${(listener.address() as AddressInfo).port}`
   const sessions = new Map<string, StreamableHTTPServerTransport>()
-  const talks = new Set<Server>()
-  const { provider, ...known } = newProvider()
+  const protocols = new Set<Server>()
+  const { provider, ...loginState } = newOAuthProvider()
   const server: ToolServer = {
     url: `${origin}/mcp`,
     tools: { ...TOOLS },
-    asked: [],
-    tellOfTools: () => Promise.all([...talks].map(talk => talk.sendToolListChanged())),
+    requests: [],
+    announceTools: () => Promise.all([...protocols].map(protocol => protocol.sendToolListChanged())),
     forgetSessions: () => sessions.clear(),
     breakOff: () => listener.closeAllConnections(),
-    login: known,
+    login: loginState,
   }
 
-  const serve = () => {
+  const startSession = () => {
     const protocol = new Server({ name: 'exemplo', version: '1' }, { capabilities: { tools: { listChanged: true } } })
-    talks.add(protocol)
+    protocols.add(protocol)
     protocol.setRequestHandler(ListToolsRequestSchema, () => ({
       tools: Object.entries(server.tools).map(([name, { description, properties = {} }]) => ({
         name,
@@ -143,16 +143,16 @@ export const startToolServer = async ({ login = false } = {}): Promise<ToolServe
   }
 
   type Asked = IncomingMessage & { body?: { method: string; params?: Record<string, unknown> } }
-  app.use((asked: Asked, answer: ServerResponse, next: () => void) => {
-    answer.setHeader('Access-Control-Allow-Origin', '*')
-    answer.setHeader(
+  app.use((request: Asked, response: ServerResponse, next: () => void) => {
+    response.setHeader('Access-Control-Allow-Origin', '*')
+    response.setHeader(
       'Access-Control-Allow-Headers',
       'Content-Type, Authorization, Mcp-Session-Id, MCP-Protocol-Version',
     )
-    answer.setHeader('Access-Control-Expose-Headers', 'Mcp-Session-Id, WWW-Authenticate')
-    if (asked.method !== 'OPTIONS') return next()
-    answer.statusCode = 204
-    answer.end()
+    response.setHeader('Access-Control-Expose-Headers', 'Mcp-Session-Id, WWW-Authenticate')
+    if (request.method !== 'OPTIONS') return next()
+    response.statusCode = 204
+    response.end()
   })
   if (login) {
     const issuerUrl = new URL(origin)
@@ -160,18 +160,18 @@ export const startToolServer = async ({ login = false } = {}): Promise<ToolServe
     const resourceMetadataUrl = `${origin}/.well-known/oauth-protected-resource/mcp`
     app.use('/mcp', requireBearerAuth({ verifier: provider, resourceMetadataUrl }))
   }
-  app.get('/mcp', (asked: Asked, answer: ServerResponse) => {
-    const transport = sessions.get(`${asked.headers['mcp-session-id']}`)
-    return transport ? transport.handleRequest(asked, answer) : answer.writeHead(404).end()
+  app.get('/mcp', (request: Asked, response: ServerResponse) => {
+    const transport = sessions.get(`${request.headers['mcp-session-id']}`)
+    return transport ? transport.handleRequest(request, response) : response.writeHead(404).end()
   })
-  app.post('/mcp', async (asked: Asked, answer: ServerResponse) => {
-    const { method = '', params } = asked.body ?? {}
-    server.asked.push({ method, params, headers: asked.headers })
-    const id = asked.headers['mcp-session-id']
-    const transport = id ? sessions.get(`${id}`) : await serve()
-    if (transport) return transport.handleRequest(asked, answer, asked.body)
-    answer.writeHead(404, { 'Content-Type': 'application/json' })
-    answer.end('{"jsonrpc":"2.0","error":{"code":-32001,"message":"Session not found"},"id":null}')
+  app.post('/mcp', async (request: Asked, response: ServerResponse) => {
+    const { method = '', params } = request.body ?? {}
+    server.requests.push({ method, params, headers: request.headers })
+    const id = request.headers['mcp-session-id']
+    const transport = id ? sessions.get(`${id}`) : await startSession()
+    if (transport) return transport.handleRequest(request, response, request.body)
+    response.writeHead(404, { 'Content-Type': 'application/json' })
+    response.end('{"jsonrpc":"2.0","error":{"code":-32001,"message":"Session not found"},"id":null}')
   })
   return server
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { conversation, newThread, openThread, replyEnds, send, toGrid, useOwnServer } from './conversation'
-import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
+import { conversation, goToGrid, newThread, openThread, send, useOwnServer, waitForReply } from './conversation'
+import { ana, newDevice, signInNewAccount, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
 
 test('nothing of a Vault thread reaches the service, even if the local server is down', async () => {
@@ -17,7 +17,7 @@ test('nothing of a Vault thread reaches the service, even if the local server is
     if (request.url().startsWith(service.url)) requests.push(`${request.url()} ${request.postData() ?? ''}`)
   })
   page.on('websocket', socket => socket.on('framesent', ({ payload }) => frames.push(String(payload))))
-  await enter(page, service.url, ana, service.invite)
+  await signInNewAccount(page, service.url, ana, service.invite)
   const reads = (text: string | RegExp) => conversation(page).getByText(text).first().waitFor()
 
   // Without a local server, the thread says how to set one up.
@@ -33,9 +33,9 @@ test('nothing of a Vault thread reaches the service, even if the local server is
   const before = [...requests]
   await send(page, 'Explique o meu segredo')
   await reads('entre nós')
-  await replyEnds(page)
+  await waitForReply(page)
   expect(requests).toEqual(before)
-  const asked = own.asked.find(one => one.body.stream)!
+  const asked = own.requests.find(one => one.body.stream)!
   expect(asked.body.model).toBe('llama-casa')
   expect(asked.headers.authorization).toBeUndefined()
   expect(asked.question).toBe('Explique o meu segredo')
@@ -52,25 +52,25 @@ test('nothing of a Vault thread reaches the service, even if the local server is
   own.answer = says('De volta.')
   await send(page, 'Último segredo')
   await reads('De volta.')
-  await replyEnds(page)
+  await waitForReply(page)
 
   // The preview shows the model's page, but its links lead nowhere.
   own.answer = says('```html\n<!doctype html><a href="/busca?q=segredo">Buscar</a>\n```')
   await send(page, 'Escreva uma página')
-  await replyEnds(page)
+  await waitForReply(page)
   await page.getByRole('button', { name: 'Preview' }).last().click()
   await expect.poll(() => page.frames().at(-1)!.getByText('Buscar').count()).toBe(1)
-  const shown = page.frames().at(-1)!
-  const address = shown.url()
-  await shown.getByText('Buscar').click()
-  await expect.poll(() => shown.url()).not.toBe(address)
+  const preview = page.frames().at(-1)!
+  const address = preview.url()
+  await preview.getByText('Buscar').click()
+  await expect.poll(() => preview.url()).not.toBe(address)
 
   await page.getByRole('button', { name: 'Fechar' }).click()
 
   // Scripts run only after the person has allowed it.
   own.answer = says("```html\n<p id=o>parado</p><script>o.textContent = 'rodou'</script>\n```")
   await send(page, 'Agora com um script')
-  await replyEnds(page)
+  await waitForReply(page)
   await conversation(page).getByText('rodou').first().waitFor()
   await page.getByRole('button', { name: 'Preview' }).last().click()
   await expect.poll(() => page.frames().at(-1)!.getByText('parado').count()).toBe(1)
@@ -80,7 +80,7 @@ test('nothing of a Vault thread reaches the service, even if the local server is
   await page.getByRole('button', { name: 'Fechar' }).click()
 
   // Choosing a local model on the start screen starts a private thread.
-  await toGrid(page)
+  await goToGrid(page)
   await page.getByText('Chat aberto', { exact: true }).waitFor()
   await page.getByTitle(/^Configurações da IA/).click()
   await page.getByRole('option', { name: 'llama-casa' }).click()
@@ -99,10 +99,10 @@ test('nothing of a Vault thread reaches the service, even if the local server is
   await newThread(page, 'Compras')
   await openThread(page, 'Consulta')
   await send(page, 'Quem guarda o segredo agora?')
-  await replyEnds(page)
-  expect(own.asked.findLast(one => one.body.stream)!.body.model).toBe('llama-campo')
+  await waitForReply(page)
+  expect(own.requests.findLast(one => one.body.stream)!.body.model).toBe('llama-campo')
 
   expect([...requests, ...frames].filter(sent => /segredo|diagnóstico|entre nós|\/chat/i.test(sent))).toEqual([])
   expect(frames).not.toEqual([])
-  expect(cloud.asked).toEqual([])
+  expect(cloud.requests).toEqual([])
 })

@@ -1,14 +1,22 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
 import { panel, request } from './concierge'
-import { conversation, newThread, replyEnds, send } from './conversation'
-import { ana, enter, newDevice, newStory, type Running, startVelmora, temporaryFolder } from './kit'
-import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { conversation, newThread, send, waitForReply } from './conversation'
+import {
+  ana,
+  newDevice,
+  newTestSequence,
+  type RunningService,
+  signInNewAccount,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
+import { type ScriptedApi, type ScriptedRequest, says, startScriptedApi } from './scripted-api'
 
-const test = newStory()
+const test = newTestSequence()
 
 let api: ScriptedApi
-let velmora: Running
+let velmora: RunningService
 let page: Page
 
 beforeAll(async () => {
@@ -18,12 +26,12 @@ beforeAll(async () => {
     MODEL_API_TESTE: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
   })
   page = await (await newDevice()).newPage()
-  await enter(page, velmora.url, ana, velmora.invite)
+  await signInNewAccount(page, velmora.url, ana, velmora.invite)
   await newThread(page, 'Semana')
 })
 
 /** A model that can't be streamed, and that marks only the end of its reasoning. */
-const thinks = (thought: string, answer: string) => (asked: Asked) =>
+const thinks = (thought: string, answer: string) => (asked: ScriptedRequest) =>
   asked.body.stream
     ? asked.refuse(400, { error: { message: 'Your organization must be verified to stream this model.' } })
     : says(`${thought}\n</think>\n\n${answer}`)(asked)
@@ -33,7 +41,7 @@ const shows = (text: string) => conversation(page).getByText(text)
 test('an answer leaves out the model’s reasoning, also from a model that can’t stream', async () => {
   api.answer = thinks('Hoje é quarta.', 'Quarta-feira.')
   await send(page, 'Que dia é hoje?')
-  await replyEnds(page)
+  await waitForReply(page)
   await expect.poll(() => conversation(page).locator('.bubble-content').last().innerText()).toBe('Quarta-feira.')
 })
 
@@ -59,7 +67,7 @@ test('at an API’s rate limit the answer waits and continues by itself, or can 
   await send(page, 'E amanhã?')
   await shows('pede uma pausa').waitFor()
   await shows('Quinta-feira.').waitFor()
-  await replyEnds(page)
+  await waitForReply(page)
   await shows('pede uma pausa').waitFor({ state: 'detached' })
 
   pause = 60

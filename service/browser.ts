@@ -47,7 +47,7 @@ export const findBrowsers = () => (BROWSERS[process.platform] ?? []).flatMap(nam
 
 export const findBrowser = (): string | undefined => findBrowsers()[0]
 
-const DEFAULT: Record<string, string[]> = {
+const OPEN_COMMANDS: Record<string, string[]> = {
   darwin: ['open'],
   // `start` would need a shell, which gives characters such as & in an address a meaning of their own.
   win32: ['rundll32', 'url.dll,FileProtocolHandler'],
@@ -60,7 +60,7 @@ const launch = ([command, ...args]: string[]) =>
     .unref()
 
 /** Opens an address in the person's default browser. */
-export const openAddress = (url: string) => launch([...(DEFAULT[process.platform] ?? ['xdg-open']), url])
+export const openAddress = (url: string) => launch([...(OPEN_COMMANDS[process.platform] ?? ['xdg-open']), url])
 
 /** Shows the page: in a window of its own where a browser can, else in the default browser; not without a display. */
 export const openWindow = (url: string) => {

@@ -3,12 +3,12 @@ import { request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
-import { startTrial } from './models/kit'
+import { startTestService } from './models/test-service'
 
 const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
 
 test('behind a proxy without VELMORA_PROXY, private model servers are refused and callers told apart', async () => {
-  const { service, newPerson } = await startTrial()
+  const { service, newPerson } = await startTestService()
   const ana = await newPerson()
   const probe = async () => (await ana.call('/me/llm-probe', { baseUrl: 'http://127.0.0.1:1/v1' })).body.error
   expect(await probe()).toContain('ECONNREFUSED')
@@ -31,26 +31,26 @@ test('behind a proxy without VELMORA_PROXY, private model servers are refused an
 })
 
 test('a request for a host other than localhost counts as a sign of a proxy', async () => {
-  const { service, settings } = await startTrial()
+  const { service, settings } = await startTestService()
   await new Promise(done => request(service.url, { headers: { host: 'velmora.exemplo.com' } }, done).end())
   expect(settings.privateModels).toBe(false)
 })
 
 test('a proxy that sends no X-Forwarded-For causes a warning', async () => {
-  const { service } = await startTrial({ VELMORA_PROXY: '1' })
-  const told = () => warn.mock.calls.filter(([line]) => line.includes('X-Forwarded-For')).length
+  const { service } = await startTestService({ VELMORA_PROXY: '1' })
+  const warnings = () => warn.mock.calls.filter(([line]) => line.includes('X-Forwarded-For')).length
   const ask = (headers: Record<string, string>) => fetch(`${service.url}/invite-check`, { method: 'POST', headers })
   await ask({})
   await ask({ origin: 'https://velmora.exemplo.com', 'x-forwarded-for': '203.0.113.9' })
-  expect(told()).toBe(0)
+  expect(warnings()).toBe(0)
   await ask({ origin: 'https://velmora.exemplo.com' })
-  expect(told()).toBe(1)
+  expect(warnings()).toBe(1)
 })
 
 test('nobody else on the machine can read the data', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
   afterAll(() => rmSync(folder, { recursive: true, force: true }))
   chmodSync(folder, 0o755)
-  await startTrial({ VELMORA_DATA: folder })
+  await startTestService({ VELMORA_DATA: folder })
   expect(statSync(folder).mode & 0o777).toBe(0o700)
 })

@@ -1,9 +1,9 @@
 import type { IncomingMessage } from 'node:http'
-import { advise } from './log'
+import { warnOperator } from './log'
 import type { Settings } from './settings'
 
 /** The header with the caller's address. The service sets it on every request, over anything that the caller sent. */
-export const ADDRESS = 'x-velmora-address'
+export const ADDRESS_HEADER = 'x-velmora-address'
 
 /** An address, or a range of them, that has limits of its own: `size` times those of a single caller. */
 export interface Network {
@@ -24,9 +24,9 @@ export const networksOf = (address: string): Network[] => {
   return [64, 56, 48, 40, 32].map((length, at) => ({ name: `${digits.slice(0, length / 4)}/${length}`, size: 4 ** at }))
 }
 
-/** The caller's address, as `receiveFor` has determined it. */
+/** The caller's address, as `newAddressResolver` has determined it. */
 export const addressOf = ({ headers, socket }: IncomingMessage) =>
-  String(headers[ADDRESS] ?? socket.remoteAddress ?? '')
+  String(headers[ADDRESS_HEADER] ?? socket.remoteAddress ?? '')
 
 const LOOPBACK = /^(::ffff:)?127\.|^::1$/
 
@@ -37,7 +37,7 @@ const isForwarded = ({ headers }: IncomingMessage) =>
 const isForeign = (host = '') => !/^((.+\.)?localhost|127\.[\d.]+|\[::1\]|)(:\d+)?$/i.test(host)
 
 /** Whether a proxy left out the caller's address. Many proxies replace the Host header, but none the page's Origin. */
-const isUnnamed = ({ headers }: IncomingMessage) =>
+const isAddressMissing = ({ headers }: IncomingMessage) =>
   !headers['x-forwarded-for'] && (isForeign(headers.host) || isForeign(headers.origin?.replace(/^https?:\/\//, '')))
 
 /**
@@ -50,22 +50,23 @@ const markAddress = (request: IncomingMessage, proxied: boolean) => {
   const address = ((proxied || LOOPBACK.test(peer)) && forwarded.split(',').pop()!.trim()) || peer
   const kept: string[] = []
   for (let at = 0; at < request.rawHeaders.length; at += 2) {
-    if (request.rawHeaders[at].toLowerCase() !== ADDRESS) kept.push(request.rawHeaders[at], request.rawHeaders[at + 1])
+    if (request.rawHeaders[at].toLowerCase() !== ADDRESS_HEADER)
+      kept.push(request.rawHeaders[at], request.rawHeaders[at + 1])
   }
-  request.rawHeaders.splice(0, Number.POSITIVE_INFINITY, ...kept, ADDRESS, address)
-  request.headers[ADDRESS] = address
+  request.rawHeaders.splice(0, Number.POSITIVE_INFINITY, ...kept, ADDRESS_HEADER, address)
+  request.headers[ADDRESS_HEADER] = address
 }
 
 /**
  * Returns the function that each request goes through first. Without VELMORA_PROXY, the first sign of a proxy turns off private
  * model servers, unless MODEL_PRIVATE allows them: strangers could reach them through the proxy.
  */
-export const receiveFor = (settings: Settings) => {
+export const newAddressResolver = (settings: Settings) => {
   const proxied = settings.VELMORA_PROXY === '1'
   let isNoticed = proxied
   return (request: IncomingMessage) => {
-    if (proxied && isUnnamed(request)) {
-      advise(
+    if (proxied && isAddressMissing(request)) {
+      warnOperator(
         'The proxy sends no X-Forwarded-For: until it does, all people share the tries of one for passwords and codes.',
       )
     }
@@ -74,7 +75,7 @@ export const receiveFor = (settings: Settings) => {
     isNoticed = true
     const isForbidden = settings.privateModels && settings.MODEL_PRIVATE !== '1'
     if (isForbidden) settings.privateModels = false
-    advise(
+    warnOperator(
       `Requests come through a proxy: set VELMORA_PROXY=1, so that callers are told apart.${
         isForbidden ? ' From now on, model APIs in private networks are only allowed with MODEL_PRIVATE=1.' : ''
       }`,

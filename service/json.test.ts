@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { parsed } from '../common/json'
-import { holdsMore, parsedInPieces, written } from './json'
-import { answering, watchMemory } from './memory'
+import { parseJson } from '../common/json'
+import { hasTooManyValues, jsonPieces, parseJsonPieces } from './json'
+import { memoryShare, watchMemory } from './memory'
 
 test.each<[unknown, number]>([
   [[1, 2, 3], 3],
@@ -11,10 +11,10 @@ test.each<[unknown, number]>([
   [{ '"': ',' }, 1],
 ])('%j holds %i values and no more', (value, values) => {
   const json = JSON.stringify(value)
-  expect([holdsMore(json, values), holdsMore(json, values - 1)]).toEqual([false, true])
+  expect([hasTooManyValues(json, values), hasTooManyValues(json, values - 1)]).toEqual([false, true])
 })
 
-test('commas in a string that never ends count as no values', () => expect(holdsMore('["a,,,', 1)).toBe(false))
+test('commas in a string that never ends count as no values', () => expect(hasTooManyValues('["a,,,', 1)).toBe(false))
 
 /** Cuts a text as a network does: a character may be cut in two. */
 const inPieces = (text: string) => {
@@ -36,10 +36,10 @@ test.each<[string, unknown]>([
   ['half an emoji at each place', ['\ud83d', '🐝'.repeat(100_000), `x${'🐝'.repeat(100_000)}`]],
 ])('%s: read and written in pieces, it stays the same', async (_, value) => {
   const json = JSON.stringify(value)
-  expect([...written(value)].join('')).toBe(json)
+  expect([...jsonPieces(value)].join('')).toBe(json)
   // At the same time, like the requests of several people.
   const read = await Promise.all(
-    [json, JSON.stringify(value, null, 2), json].map(text => parsedInPieces(inPieces(text))),
+    [json, JSON.stringify(value, null, 2), json].map(text => parseJsonPieces(inPieces(text))),
   )
   // Compared as texts, since a difference would take minutes to print.
   expect(read.every(again => JSON.stringify(again) === json)).toBe(true)
@@ -47,17 +47,17 @@ test.each<[string, unknown]>([
 
 test('parsing stops once its request has ended', async () => {
   const share = watchMemory().open('192.0.2.1', () => {})
-  const read = () => answering.run(share, () => parsedInPieces(inPieces(JSON.stringify(many))))
+  const read = () => memoryShare.run(share, () => parseJsonPieces(inPieces(JSON.stringify(many))))
   expect(await read()).toEqual(many)
   share.end()
   await expect(read()).rejects.toThrow()
 })
 
-test('each value is replaced by its form, whichever piece it is in', () => {
+test('the replacer changes each value, whichever piece it is in', () => {
   const double = (value: unknown) => (typeof value === 'number' ? value * 2 : value)
   const value = { a: 1, b: many, c: [long, 2, { d: 3 }] }
   const whole = JSON.stringify(value, (_, part) => double(part))
-  expect([...written(value, double)].join('') === whole).toBe(true)
+  expect([...jsonPieces(value, double)].join('') === whole).toBe(true)
 })
 
 const list = JSON.stringify(many)
@@ -79,6 +79,6 @@ test.each([
   'x'.repeat(200_000),
   ' '.repeat(200_000),
 ])('invalid JSON is also refused when it is parsed in pieces: case %#', async text => {
-  expect(parsed(text)).toBeUndefined()
-  expect(await parsedInPieces(inPieces(text))).toBeUndefined()
+  expect(parseJson(text)).toBeUndefined()
+  expect(await parseJsonPieces(inPieces(text))).toBeUndefined()
 })

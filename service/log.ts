@@ -2,10 +2,10 @@ const MINUTE = 60_000
 /** When each message was last logged. */
 const logged = new Map<string, number>()
 
-/** Whether `pause` ms have passed since something was logged: whoever can cause it could otherwise fill the disk. */
-const isDue = (what: string, pause: number) => {
+/** Whether `interval` ms have passed since `what` was logged. Otherwise, whoever can cause an error could fill the disk. */
+const isDue = (what: string, interval: number) => {
   const now = performance.now()
-  if (now - (logged.get(what) ?? Number.NEGATIVE_INFINITY) < pause) return false
+  if (now - (logged.get(what) ?? Number.NEGATIVE_INFINITY) < interval) return false
   logged.set(what, now)
   return true
 }
@@ -28,7 +28,7 @@ export const report = (what: string, error: unknown) => {
  * Logs a problem that the operator can solve, at most once an hour, and returns whether it did. `about` identifies the problem
  * if its text varies.
  */
-export const advise = (what: string, about = what): boolean => {
+export const warnOperator = (what: string, about = what): boolean => {
   const isNew = isDue(about, 60 * MINUTE)
   if (isNew) console.warn(dated(what))
   return isNew

@@ -1,11 +1,12 @@
 import { join } from 'node:path'
 import { LibsqlError } from '@libsql/client'
 import { openWindow } from './browser'
-import { readSettings, SetupError, unknownIn } from './settings'
+import { readSettings, SetupError, unknownSettings } from './settings'
 import { startService } from './start'
 
 try {
-  for (const name of unknownIn(process.env)) console.warn(`${name} is no setting of the service: it changes nothing.`)
+  for (const name of unknownSettings(process.env))
+    console.warn(`${name} is no setting of the service: it changes nothing.`)
   const settings = readSettings(process.env)
   const service = await startService(settings, join(import.meta.dirname, '../page'))
   let closing: Promise<void> | undefined

@@ -8,7 +8,7 @@ test('strangers never crowd out accounts, and whoever holds most memory loses th
   const dropped: string[] = []
   const come = (name: string, size: number, account?: string) => {
     const share = open(name.split(' ')[0]!, () => dropped.push(name))
-    if (account) share.belongTo(account)
+    if (account) share.assignTo(account)
     share.hold(size * MB)
     return share
   }
@@ -22,7 +22,7 @@ test('strangers never crowd out accounts, and whoever holds most memory loses th
   come('office ana again', 2, 'ana')
   expect(dropped.splice(0)).toEqual(['crowd 1', 'office ana'])
   ana.hold(100 * MB)
-  come('office davi', 9, 'davi').letGo()
+  come('office davi', 9, 'davi').reset()
   come('office davi again', 9, 'davi')
   expect(dropped).toEqual([])
   come('office eva', 6, 'eva')

@@ -1,58 +1,58 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { networksOf } from './caller'
 
-interface Part {
+interface RequestMemory {
   size: number
   /** Ends the request or connection. */
   drop(): void
 }
 
 /** Who something is done for: an account with an accepted invitation, or the network of a caller without one. */
-export interface Asker {
+export interface Requester {
   kind: 'accounts' | 'strangers'
   name: string
 }
 
 interface Owner {
-  kind: Asker['kind']
+  kind: Requester['kind']
   size: number
   /** How many callers a wide network counts as. */
   count: number
-  parts: Set<Part>
+  parts: Set<RequestMemory>
 }
 
 const MB = 1024 * 1024
 /** Bytes for one account, for all accounts, and for all strangers, who have their own so that they can't crowd out accounts. */
-const MOST = { account: 256 * MB, accounts: 768 * MB, strangers: 256 * MB }
+const MAX_BYTES = { account: 256 * MB, accounts: 768 * MB, strangers: 256 * MB }
 
 /** About how many bytes a connection takes by itself. */
-const CONNECTION = 16 * 1024
+const CONNECTION_BYTES = 16 * 1024
 
 /** The share of a limit that is freed when it is reached, so that the slow search for who holds most is rare. */
-const FREE = 0.1
+const FREED_FRACTION = 0.1
 
-const shareOf = ({ size, count }: Owner) => size / count
+const sizePerCaller = ({ size, count }: Owner) => size / count
 
-/** Ends an owner's largest requests and connections, until they hold no more than `left` bytes. */
-const cut = (owner: Owner, left: number) => {
+/** Ends an owner's largest requests and connections, until the owner holds at most `maxSize` bytes. */
+const dropLargest = (owner: Owner, maxSize: number) => {
   for (const part of [...owner.parts].sort((a, b) => b.size - a.size)) {
-    if (owner.size <= left) return
+    if (owner.size <= maxSize) return
     part.drop()
   }
 }
 
 /** Counts the memory of unfinished requests. At a limit, whoever holds most of it loses their largest ones. */
-export const watchMemory = (most = MOST) => {
+export const watchMemory = (limits = MAX_BYTES) => {
   const owners = new Map<string, Owner>()
   const sums = { accounts: 0, strangers: 0 }
 
-  const makeRoom = (kind: Asker['kind']) => {
-    while (sums[kind] > most[kind]) {
-      const all = [...owners.values()].filter(owner => owner.kind === kind)
-      const greediest = all.reduce((a, b) => (shareOf(b) > shareOf(a) ? b : a))
-      const tooMuch = sums[kind] - most[kind] * (1 - FREE)
+  const makeRoom = (kind: Requester['kind']) => {
+    while (sums[kind] > limits[kind]) {
+      const sameKind = [...owners.values()].filter(owner => owner.kind === kind)
+      const greediest = sameKind.reduce((a, b) => (sizePerCaller(b) > sizePerCaller(a) ? b : a))
+      const excess = sums[kind] - limits[kind] * (1 - FREED_FRACTION)
       // At most half is cut, since others may hold nearly as much.
-      cut(greediest, Math.max(greediest.size - tooMuch, greediest.size / 2))
+      dropLargest(greediest, Math.max(greediest.size - excess, greediest.size / 2))
     }
   }
 
@@ -64,14 +64,14 @@ export const watchMemory = (most = MOST) => {
     const networks = networksOf(address)
     let account: string | null = null
     let isOpen = true
-    const part: Part = {
+    const part: RequestMemory = {
       size: 0,
       drop() {
         end()
         drop()
       },
     }
-    const whose = (): Asker =>
+    const whose = (): Requester =>
       account ? { kind: 'accounts', name: account } : { kind: 'strangers', name: networks[0]!.name }
 
     /** Adds bytes, or takes them off if `size` is negative. */
@@ -87,7 +87,7 @@ export const watchMemory = (most = MOST) => {
         if (part.size) owner.parts.add(part)
         else owner.parts.delete(part)
         if (!owner.parts.size) owners.delete(name)
-        if (account && owner.size > most.account) cut(owner, most.account)
+        if (account && owner.size > limits.account) dropLargest(owner, limits.account)
       }
       if (size > 0) makeRoom(kind)
     }
@@ -95,15 +95,15 @@ export const watchMemory = (most = MOST) => {
       hold(-part.size)
       isOpen = false
     }
-    hold(CONNECTION)
+    hold(CONNECTION_BYTES)
 
     return {
       hold,
       isOpen: () => isOpen,
       /** Takes off everything that arrived so far. */
-      letGo: () => hold(CONNECTION - part.size),
+      reset: () => hold(CONNECTION_BYTES - part.size),
       /** Counts all of it for an account with an accepted invitation instead of its network; null undoes that. */
-      belongTo(uid: string | null) {
+      assignTo(uid: string | null) {
         const { size } = part
         hold(-size)
         account = uid
@@ -118,12 +118,12 @@ export const watchMemory = (most = MOST) => {
 }
 
 export type Memory = ReturnType<typeof watchMemory>
-export type Share = ReturnType<Memory['open']>
+export type MemoryShare = ReturnType<Memory['open']>
 
 /** The share of the request that is being answered. Whatever the answer keeps in memory meanwhile counts towards it. */
-export const answering = new AsyncLocalStorage<Share>()
+export const memoryShare = new AsyncLocalStorage<MemoryShare>()
 
 /** For work that the service does by itself or for everybody. */
-const service: Asker = { kind: 'accounts', name: '' }
+const service: Requester = { kind: 'accounts', name: '' }
 
-export const askerOf = (share = answering.getStore()): Asker => share?.whose() ?? service
+export const requesterOf = (share = memoryShare.getStore()): Requester => share?.whose() ?? service

@@ -3,7 +3,7 @@ import { join, sep } from 'node:path'
 import { promisify } from 'node:util'
 import { brotliCompress, gzip } from 'node:zlib'
 import { headersOf, withSettings } from '../common/page-files'
-import { answering } from './memory'
+import { memoryShare } from './memory'
 import type { Settings } from './settings'
 
 /** What the page needs to know of this deployment; page/account/settings.ts reads it. */
@@ -30,10 +30,10 @@ const pageSettings = (settings: Settings) => {
 
 const PACKINGS = { br: promisify(brotliCompress), gzip: promisify(gzip) }
 
-/** The ending of files that tools/build/packed.ts has compressed during the build, since that takes seconds. */
+/** The ending of files that tools/build/compress.ts has compressed during the build, since that takes seconds. */
 const PACKED = '.br'
 
-interface File {
+interface PageFile {
   headers: Record<string, string>
   plain: Buffer
   packed: Partial<Record<keyof typeof PACKINGS, Promise<Buffer>>>
@@ -41,12 +41,12 @@ interface File {
 
 /** Serves the built page from memory. Files that the build hasn't compressed are compressed when first requested. */
 export const servePage = (folder: string, settings: Settings) => {
-  const files = new Map<string, File>()
+  const files = new Map<string, PageFile>()
   const captcha = settings.APP_CHECK_RECAPTCHA_V3_SITE_KEY
     ? 'https://www.google.com/recaptcha/ https://www.gstatic.com/recaptcha/'
     : ''
-  const forPage = pageSettings(settings)
-  const add = (path: string, plain: Buffer, packed: File['packed'] = {}) => {
+  const settingsForPage = pageSettings(settings)
+  const add = (path: string, plain: Buffer, packed: PageFile['packed'] = {}) => {
     const cache = path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache'
     const headers = { ...headersOf(path, { scripts: captcha }), 'Cache-Control': cache, Vary: 'Accept-Encoding' }
     files.set(path, { headers, plain, packed })
@@ -56,11 +56,11 @@ export const servePage = (folder: string, settings: Settings) => {
     if (name.endsWith(PACKED) || !statSync(path).isFile()) continue
     const plain = readFileSync(path)
     const br = existsSync(path + PACKED) ? Promise.resolve(readFileSync(path + PACKED)) : undefined
-    const content = name.endsWith('.html') ? Buffer.from(withSettings(`${plain}`, forPage)) : plain
+    const content = name.endsWith('.html') ? Buffer.from(withSettings(`${plain}`, settingsForPage)) : plain
     add(`/${name.split(sep).join('/')}`, content, { br })
   }
   // The desktop has its own copy of the page's files, and only requests the settings of this deployment.
-  add('/settings.json', Buffer.from(JSON.stringify(forPage)))
+  add('/settings.json', Buffer.from(JSON.stringify(settingsForPage)))
 
   return async (request: Request): Promise<Response | null> => {
     const { pathname } = new URL(request.url)
@@ -78,7 +78,7 @@ export const servePage = (folder: string, settings: Settings) => {
       headers.set('Content-Encoding', packing)
     }
     // All responses share these bytes, so they don't count towards a caller's memory.
-    answering.getStore()?.end()
+    memoryShare.getStore()?.end()
     return new Response(request.method === 'HEAD' ? null : (body as Uint8Array<ArrayBuffer>), { headers })
   }
 }

@@ -25,14 +25,14 @@ const json = <S extends v.GenericSchema>(schema: S) =>
     ),
   )
 
-const seconds = (standard: string) =>
+const seconds = (defaultValue: string) =>
   v.optional(
     v.pipe(
       v.string(),
       v.transform(Number),
       v.check(value => value > 0, 'takes a number of seconds'),
     ),
-    standard,
+    defaultValue,
   )
 
 const HostedProject = v.object({
@@ -112,7 +112,7 @@ export const withoutSettings = (environment: NodeJS.ProcessEnv): NodeJS.ProcessE
   Object.fromEntries(Object.entries(environment).filter(([name]) => !isOwn(name)))
 
 /** Variables that look like settings but are none. A misspelt VELMORA_DATA would silently put the data elsewhere. */
-export const unknownIn = (environment: NodeJS.ProcessEnv) =>
+export const unknownSettings = (environment: NodeJS.ProcessEnv) =>
   Object.entries(environment).flatMap(([name, value]) => {
     const isOurs = Object.hasOwn(Environment.entries, name) || /^MODEL_API_./.test(name)
     return value && /^(VELMORA_|MODEL_API)/.test(name) && !isOurs ? [name] : []
@@ -147,33 +147,33 @@ const modelApisIn = (environment: Record<string, string | undefined>) =>
     } catch {
       throw new SetupError(`${name} is no JSON. ${example}`)
     }
-    const read = v.safeParse(ApiEntry, { shared: true, ...given, id })
-    if (read.success) return [read.output]
-    throw new SetupError(`${name} can't be used because of its ${v.getDotPath(read.issues[0]) ?? 'form'}. ${example}`)
+    const parsed = v.safeParse(ApiEntry, { shared: true, ...given, id })
+    if (parsed.success) return [parsed.output]
+    throw new SetupError(`${name} can't be used because of its ${v.getDotPath(parsed.issues[0]) ?? 'form'}. ${example}`)
   })
 
 export const readSettings = (environment: Record<string, string | undefined>): Settings => {
   // An empty variable counts as not set.
   const given = Object.fromEntries(Object.entries(environment).filter(([, value]) => value !== ''))
-  const read = v.safeParse(Environment, given)
-  if (!read.success) {
-    const [issue] = read.issues
+  const parsed = v.safeParse(Environment, given)
+  if (!parsed.success) {
+    const [issue] = parsed.issues
     const [name, ...inside] = v.getDotPath(issue)!.split('.')
     // A JSON value may hold a key, so no message repeats it.
     const value = inside.length || issue.type === 'raw_transform' ? '' : ` It is "${environment[name]}".`
     throw new SetupError(`${[name, ...inside].join('.')}: ${issue.message}.${value}`)
   }
-  const settings = read.output
+  const settings = parsed.output
   if (settings.FIREBASE_CONFIG && !settings.FIREBASE_SERVICE_ACCOUNT) {
     throw new SetupError(
       'FIREBASE_SERVICE_ACCOUNT: needed with FIREBASE_CONFIG, so that the service can write invitations.',
     )
   }
-  const alone = /^(127\.|localhost$|::1$)/.test(settings.HOST) && settings.VELMORA_PROXY !== '1'
+  const isLocalOnly = /^(127\.|localhost$|::1$)/.test(settings.HOST) && settings.VELMORA_PROXY !== '1'
   return {
     ...settings,
     data: resolve(settings.VELMORA_DATA),
     modelApis: modelApisIn(given),
-    privateModels: settings.MODEL_PRIVATE ? settings.MODEL_PRIVATE === '1' : alone,
+    privateModels: settings.MODEL_PRIVATE ? settings.MODEL_PRIVATE === '1' : isLocalOnly,
   }
 }

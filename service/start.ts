@@ -10,11 +10,11 @@ import { addDevices, openDevices } from './api/devices'
 import { openGuests } from './api/guests'
 import { addInvites, foundingInvite } from './api/invites'
 import { openMembers } from './api/members'
-import { openPeople, tellRoles } from './api/people'
-import { openPresence } from './api/presence'
+import { openPeople, publishRoles } from './api/people'
 import { Refusal } from './api/refusal'
 import { type Backend, newApi } from './api/route'
-import { addressOf, receiveFor } from './caller'
+import { openSessions } from './api/sessions'
+import { addressOf, newAddressResolver } from './caller'
 import { addConcierge } from './concierge'
 import { addConsole } from './console'
 import { addInstructions } from './console/instructions'
@@ -22,31 +22,31 @@ import { addIntegrations } from './console/integrations'
 import { addKnowledgeSummary } from './console/knowledge'
 import { addPlatformApis } from './console/model-apis'
 import { addRooms } from './coop'
-import { addChats } from './coop/chats'
+import { addTeamChats } from './coop/team-chats'
 import { addDocumentation } from './documentation'
 import { type LiveDatabase, openLiveDatabase } from './hosted/database'
-import { QUOTA, REPORTS_QUOTA, ROOM_QUOTA } from './hosted/database/quotas'
+import { ACCOUNT_QUOTA, REPORTS_QUOTA, ROOM_QUOTA } from './hosted/database/quotas'
 import { hostedVerifier, type Identity, openIdentity } from './hosted/identity'
 import { remoteAccounts, remoteDatabase } from './hosted/remote'
 import rules from './hosted/rules.json'
 import { openServiceAccount } from './hosted/service-account'
-import { giveVersions } from './hosted/versions'
+import { addMissingVersions } from './hosted/versions'
 import { openKnowledge } from './knowledge'
 import { addToolServers } from './mcp'
-import { answering, watchMemory } from './memory'
-import { addAsides } from './models/aside'
+import { memoryShare, watchMemory } from './memory'
 import { addChat } from './models/chat'
 import { addCompletions } from './models/completions'
 import { addFeatures } from './models/features'
 import { addImages } from './models/image'
-import { openModels } from './models/offer'
+import { openModels } from './models/models'
 import { addOwnApis } from './models/own-apis'
 import { addPrograms } from './models/programs'
+import { addSideJobs } from './models/side-jobs'
 import { servePage } from './page'
 import { addPublishing } from './publishing'
 import { openSearch } from './search'
 import { type Settings, SetupError } from './settings'
-import { claimFolder, closeStore, openStore } from './store'
+import { closeStore, lockFolder, openStore } from './store'
 import { addTasks } from './tasks'
 import { type GuestAccounts, keepTidy } from './tidy'
 
@@ -61,7 +61,7 @@ const listen = (server: Server, { PORT, HOST }: Settings) =>
   })
 
 /** The data folder holds unencrypted conversations. One with the sticky bit, such as /tmp, is shared on purpose. */
-const closeToOthers = (folder: string) => {
+const makePrivate = (folder: string) => {
   const { mode, uid } = statSync(folder)
   if (uid === process.getuid?.() && !(mode & 0o1000)) chmodSync(folder, 0o700)
 }
@@ -70,7 +70,7 @@ const checkFolder = (folder: string) => {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     accessSync(folder, constants.W_OK)
-    closeToOthers(folder)
+    makePrivate(folder)
   } catch (error) {
     throw new SetupError(
       `The data folder ${folder} can't be written (${(error as NodeJS.ErrnoException).code}). Set VELMORA_DATA to another one.`,
@@ -82,7 +82,7 @@ const checkFolder = (folder: string) => {
  * Sets CORS headers for the desktop's page, which has an origin of its own. This happens before any route runs, so that
  * streamed responses have them too. Returns true for a preflight request, which is then answered.
  */
-const allowDesktop = (request: IncomingMessage, response: ServerResponse) => {
+const handleDesktopCors = (request: IncomingMessage, response: ServerResponse) => {
   if (request.headers.origin !== DESKTOP_ORIGIN) return false
   response.setHeader('Access-Control-Allow-Origin', DESKTOP_ORIGIN)
   response.setHeader('Vary', 'Origin')
@@ -95,17 +95,17 @@ const allowDesktop = (request: IncomingMessage, response: ServerResponse) => {
 }
 
 /** Milliseconds without a byte after which a connection is closed in the middle of a request or response. */
-const STANDSTILL = 30_000
+const STALL_TIMEOUT_MS = 30_000
 
 /** Length above which a response counts towards its caller's memory until it has been sent. */
-const LONG = 64 * 1024
+const LONG_RESPONSE_LENGTH = 64 * 1024
 
 /** Starts everything: the page, the backend's routes, and the stand-ins for the hosted services, on one port. */
 export const startService = async (settings: Settings, pageFolder: string) => {
   checkFolder(settings.data)
-  let open = (_: RequestListener) => {}
-  const opened = new Promise<RequestListener>(done => {
-    open = done
+  let setReady = (_: RequestListener) => {}
+  const ready = new Promise<RequestListener>(done => {
+    setReady = done
   })
   const memory = watchMemory()
   /** Counts the memory of a request by the bytes that really arrive, whatever its Content-Length, and that of its response. */
@@ -117,35 +117,35 @@ export const startService = async (settings: Settings, pageFolder: string) => {
       return push.call(request, piece, encoding)
     }
     const { end } = response
-    response.end = (...given: unknown[]) => {
-      const [whole, ...more] = given
-      if (!(typeof whole === 'string' || whole instanceof Uint8Array) || whole.length <= LONG)
-        return Reflect.apply(end, response, given)
+    response.end = (...args: unknown[]) => {
+      const [body, ...more] = args
+      if (!(typeof body === 'string' || body instanceof Uint8Array) || body.length <= LONG_RESPONSE_LENGTH)
+        return Reflect.apply(end, response, args)
       // A string that waits to be sent takes four times the memory of its bytes.
-      const bytes = typeof whole === 'string' ? Buffer.from(whole) : whole
+      const bytes = typeof body === 'string' ? Buffer.from(body) : body
       share.hold(bytes.length)
       return Reflect.apply(end, response, [bytes, ...more])
     }
     response.once('close', share.end)
     return share
   }
-  const receive = receiveFor(settings)
-  // A page that was left open may send requests before everything is ready: they wait for `opened`.
+  const resolveAddress = newAddressResolver(settings)
+  // A page that was left open may send requests before everything is ready: they wait for `ready`.
   const server = createServer(async (request, response) => {
     // A response may take minutes. But a client that stops in the middle of its request, or stops reading, is gone.
     response.on('timeout', () => {
       if (!request.complete || response.writableLength) response.destroy()
     })
-    if (allowDesktop(request, response)) return
-    const answer = await opened
-    receive(request)
-    answering.run(shareOf(request, response), () => answer(request, response))
+    if (handleDesktopCors(request, response)) return
+    const answer = await ready
+    resolveAddress(request)
+    memoryShare.run(shareOf(request, response), () => answer(request, response))
   })
-  server.timeout = STANDSTILL
+  server.timeout = STALL_TIMEOUT_MS
   // The port first: a second service that is started by mistake must not touch the data of the running one.
   await listen(server, settings)
   const project = settings.FIREBASE_CONFIG
-  const claim = project && settings.DATABASE_URL ? null : await claimFolder(settings.data)
+  const folderLock = project && settings.DATABASE_URL ? null : await lockFolder(settings.data)
   const secrets = join(settings.data, 'secrets')
   const store = await openStore(
     settings.data,
@@ -157,14 +157,14 @@ export const startService = async (settings: Settings, pageFolder: string) => {
   let identity: Identity | null = null
   let database: LiveDatabase | null = null
   let live: Backend['live']
-  let places: Parameters<typeof openPresence>[0]
+  let sessionHolders: Parameters<typeof openSessions>[0]
   let accounts: GuestAccounts & Pick<Identity, 'verify' | 'oldestSession'>
   if (project) {
-    const ask = openServiceAccount(settings.FIREBASE_SERVICE_ACCOUNT!)
-    const { setDisabled, ...remote } = remoteAccounts(project.projectId, ask)
+    const projectFetch = openServiceAccount(settings.FIREBASE_SERVICE_ACCOUNT!)
+    const { setDisabled, ...remote } = remoteAccounts(project.projectId, projectFetch)
     accounts = { ...remote, verify: hostedVerifier(project.projectId) }
-    live = remoteDatabase(project.databaseURL, ask)
-    places = [{ end: uid => setDisabled(uid, true), letIn: uid => setDisabled(uid, false) }]
+    live = remoteDatabase(project.databaseURL, projectFetch)
+    sessionHolders = [{ end: uid => setDisabled(uid, true), letIn: uid => setDisabled(uid, false) }]
   } else {
     identity = await openIdentity({
       store,
@@ -178,28 +178,28 @@ export const startService = async (settings: Settings, pageFolder: string) => {
     const quotaOf = (part: string) => {
       if (part.startsWith('rooms/')) return ROOM_QUOTA
       if (part.startsWith('reports/')) return REPORTS_QUOTA
-      return members.has(part) ? QUOTA : guests.has(part) ? 256 * 1024 : 16 * 1024
+      return members.has(part) ? ACCOUNT_QUOTA : guests.has(part) ? 256 * 1024 : 16 * 1024
     }
     database = await openLiveDatabase({ store, rules, verify: identity.verify, quotaOf, memory })
     live = database
-    places = [{ end: identity.endSessions }, { end: database.disconnect }]
+    sessionHolders = [{ end: identity.endSessions }, { end: database.disconnect }]
   }
-  const cantUse = (error: Error) => {
+  const throwSetupError = (error: Error) => {
     if (!project || error instanceof LibsqlError) throw error
     throw new SetupError(
       `The hosted project can't be used (${error.message}). Check FIREBASE_CONFIG and FIREBASE_SERVICE_ACCOUNT.`,
     )
   }
-  await giveVersions(live).catch(cantUse)
+  await addMissingVersions(live).catch(throwSetupError)
   if (database) {
-    server.on('upgrade', receive)
+    server.on('upgrade', resolveAddress)
     database.attach(server)
   }
 
   const access = await openAccess(store)
-  await access.organisations.adopt()
+  await access.organisations.addMissing()
   const people = await openPeople(store)
-  const presence = openPresence(places, settings.DATABASE_URL ? members.disabledOf : undefined)
+  const sessions = openSessions(sessionHolders, settings.DATABASE_URL ? members.filterDisabled : undefined)
   const devices = await openDevices(store, accounts.oldestSession)
   const tryCode = await openAttempts(store)
   const app = newApi()
@@ -213,21 +213,21 @@ export const startService = async (settings: Settings, pageFolder: string) => {
     members,
     guests,
     access,
-    presence,
+    sessions,
     people,
     tryCode,
   }
-  await tellRoles(backend).catch(cantUse)
-  await people.catchUp(backend, async uid => identity?.emailOf(uid)).catch(cantUse)
+  await publishRoles(backend).catch(throwSetupError)
+  await people.addMissing(backend, async uid => identity?.emailOf(uid)).catch(throwSetupError)
   const tidying = keepTidy(backend, accounts)
   const models = await openModels(settings, store, access)
   const page = servePage(pageFolder, settings)
-  const device = settings.VELMORA_ACCOUNTS === 'device'
-  if (!device) {
+  const isDeviceOnly = settings.VELMORA_ACCOUNTS === 'device'
+  if (!isDeviceOnly) {
     await addInvites(backend)
     addConsole(backend, models)
     addRooms(backend)
-    await addChats(backend, models.vendors)
+    await addTeamChats(backend, models.vendors)
     const instructions = await addInstructions(backend, models)
     addFeatures(backend, models, instructions)
     addDevices(backend, devices)
@@ -235,7 +235,7 @@ export const startService = async (settings: Settings, pageFolder: string) => {
     addPlatformApis(backend, models)
     const search = await openSearch(backend, models.vendors)
     addChat(backend, models, instructions, await openKnowledge(backend, models), search)
-    addAsides(backend, models, instructions)
+    addSideJobs(backend, models, instructions)
     await addImages(backend, models)
     addCompletions(backend, models)
     addPrograms(backend, models, search)
@@ -248,15 +248,15 @@ export const startService = async (settings: Settings, pageFolder: string) => {
     if (identity) app.route('/', identity.routes)
   }
   app.all('*', async c => {
-    const answer = (await page(c.req.raw)) ?? (device ? null : await database?.rest(c.req.raw))
+    const answer = (await page(c.req.raw)) ?? (isDeviceOnly ? null : await database?.rest(c.req.raw))
     if (answer) return answer
     // Old and mistyped addresses lead to the start page.
     if (c.req.method === 'GET' && c.req.header('accept')?.includes('text/html')) return c.redirect('/')
     throw new Refusal(404, 'Este endereço não existe.')
   })
-  open(getRequestListener(app.fetch))
+  setReady(getRequestListener(app.fetch))
 
-  const invite = device ? null : await foundingInvite(backend).catch(cantUse)
+  const invite = isDeviceOnly ? null : await foundingInvite(backend).catch(throwSetupError)
   const address = server.address() as { port: number }
   const host = ['0.0.0.0', '::'].includes(settings.HOST) ? '127.0.0.1' : settings.HOST
   return {
@@ -277,9 +277,9 @@ export const startService = async (settings: Settings, pageFolder: string) => {
       await models.close()
       await access.close()
       people.close()
-      presence.close()
+      sessions.close()
       await closeStore(store)
-      claim?.close()
+      folderLock?.close()
     },
   }
 }

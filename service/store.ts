@@ -17,14 +17,14 @@ import { SetupError } from './settings'
  * one transaction: a transaction that stays open over an `await` would hold up everybody else.
  */
 export interface Store extends Omit<Client, 'execute' | 'batch'> {
-  execute(statement: InStatement): Promise<Answer>
-  execute(sql: string, args?: InArgs): Promise<Answer>
-  batch(...statements: Parameters<Client['batch']>): Promise<Answer[]>
+  execute(statement: InStatement): Promise<QueryResult>
+  execute(sql: string, args?: InArgs): Promise<QueryResult>
+  batch(...statements: Parameters<Client['batch']>): Promise<QueryResult[]>
   /** Creates missing tables, given as columns by name, and missing indexes, given as `table (columns)` by name. */
   makeTables(tables: Record<string, string>, indexes?: Record<string, string>): Promise<unknown>
 }
 
-const withTables = (client: Client): Store =>
+const asStore = (client: Client): Store =>
   Object.assign(client, {
     makeTables: (tables: Record<string, string>, indexes = {}) =>
       client.batch(
@@ -39,16 +39,16 @@ const withTables = (client: Client): Store =>
 export type Statement = [sql: string, args: InArgs]
 
 /** Rows are untyped. But tables of `makeTables` are strict: their columns only hold values of the declared type. */
-export interface Answer extends Omit<ResultSet, 'rows'> {
+export interface QueryResult extends Omit<ResultSet, 'rows'> {
   // biome-ignore lint/suspicious/noExplicitAny: only the statement says which columns there are
   rows: any[]
 }
 
 /** How long a write waits for another program that has the file in use, in ms. */
-const PATIENCE = 5000
+const BUSY_TIMEOUT_MS = 5000
 
 /** `user_version` of a database that was closed properly. It is 0 while the database is open, and in copies made then. */
-const SOUND = 1
+const CLOSED_PROPERLY = 1
 
 const damaged = (file: string) =>
   new SetupError(
@@ -60,7 +60,7 @@ const damaged = (file: string) =>
 /** Checks the whole database for damage, unless it was closed properly. */
 const check = async (store: Store, file: string) => {
   const [{ user_version: state }] = (await store.execute('pragma user_version')).rows
-  if (state !== SOUND) {
+  if (state !== CLOSED_PROPERLY) {
     const [{ integrity_check: found }] = (await store.execute('pragma integrity_check(1)')).rows
     if (found !== 'ok') throw damaged(file)
   }
@@ -73,12 +73,12 @@ const check = async (store: Store, file: string) => {
  * Moves the log beside the database's file into that file, since deleted data stays readable in the log until then. If another
  * program is copying the database, it doesn't wait for that: all requests would have to wait with it.
  */
-export const emptyLog = async (store: Store) => {
+export const checkpointLog = async (store: Store) => {
   if (store.protocol !== 'file') return
   try {
     await store.executeMultiple('pragma busy_timeout = 0; pragma wal_checkpoint(truncate)')
   } finally {
-    await store.execute(`pragma busy_timeout = ${PATIENCE}`)
+    await store.execute(`pragma busy_timeout = ${BUSY_TIMEOUT_MS}`)
   }
 }
 
@@ -86,7 +86,7 @@ export const emptyLog = async (store: Store) => {
 export const closeStore = async (store: Store) => {
   if (store.protocol === 'file') {
     // Both fail on a full disk. The next start then checks the whole database.
-    await store.execute(`pragma user_version = ${SOUND}`).catch(() => {})
+    await store.execute(`pragma user_version = ${CLOSED_PROPERLY}`).catch(() => {})
     await store.execute('pragma wal_checkpoint(truncate)').catch(() => {})
   }
   store.close()
@@ -100,7 +100,7 @@ export const addColumn = async (store: Store, table: string, column: string, ...
 export const openStore = async (dataFolder: string, server?: { url: string; token?: string }): Promise<Store> => {
   if (server) {
     try {
-      const store = withTables(createClient({ url: server.url, authToken: server.token, intMode: 'number' }))
+      const store = asStore(createClient({ url: server.url, authToken: server.token, intMode: 'number' }))
       await store.execute('select 1')
       return store
     } catch (error) {
@@ -113,8 +113,8 @@ export const openStore = async (dataFolder: string, server?: { url: string; toke
   const file = join(dataFolder, 'velmora.db')
   try {
     // One connection, since the pragmas below only apply to the connection that runs them.
-    const store = withTables(
-      createClient({ url: `file:${file}`, intMode: 'number', concurrency: 1, timeout: PATIENCE }),
+    const store = asStore(
+      createClient({ url: `file:${file}`, intMode: 'number', concurrency: 1, timeout: BUSY_TIMEOUT_MS }),
     )
     await store.execute('pragma journal_mode = wal')
     await store.execute('pragma synchronous = full')
@@ -131,10 +131,10 @@ export const openStore = async (dataFolder: string, server?: { url: string; toke
 }
 
 /**
- * Locks a data folder against other services until the claim is closed or this process ends, even by a crash. The live
+ * Locks a data folder against other services until the lock is closed or this process ends, even by a crash. The live
  * database caches what is stored, so two services would undo each other's writes.
  */
-export const claimFolder = async (dataFolder: string): Promise<{ close(): void }> => {
+export const lockFolder = async (dataFolder: string): Promise<{ close(): void }> => {
   try {
     // The timeout gives time to a service that is just ending.
     return await createClient({ url: `file:${join(dataFolder, 'lock')}`, timeout: 3000 }).transaction('write')

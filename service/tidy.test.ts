@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { dayOf } from './access/usage'
-import { startTrial } from './models/kit'
+import { startTestService } from './models/test-service'
 
-const { service, newPerson } = await startTrial()
+const { service, newPerson } = await startTestService()
 const { store, live, guests } = service.backend
 const DAY = 86_400_000
 const ago = (days: number) => Date.now() - days * DAY
@@ -62,7 +62,7 @@ test('only old usage, empty rooms and unused guest accounts are removed', async 
   expect((await live.names('rooms')).sort()).toEqual(['ABERTA', 'NOVA', 'VAZIA', 'VOLTOU'])
   expect(await live.get('rooms/VAZIA')).toEqual({ removed: { u_gil: true } })
   expect(await live.get('founders/VAZIA')).toBe(ana.uid)
-  expect(await Promise.all([gone, away, there].map(guests.knows))).toEqual([false, true, true])
+  expect(await Promise.all([gone, away, there].map(guests.isGuest))).toEqual([false, true, true])
   expect(await Promise.all([gone, away].map(uid => live.get(`roles/${uid}`)))).toEqual([null, 'guest'])
   expect(await live.get(`users/${gone}`)).toBeNull()
   const { rows } = await store.execute('select uid from identity_accounts')

@@ -1,5 +1,5 @@
 /** Stop words. Every text has them, so they find nothing, and make a search five times slower. */
-const COMMON = new Set(
+const STOP_WORDS = new Set(
   `a o e as os ao aos um uma uns umas de do da dos das em no na nos nas por pelo pela pelos pelas para pra com sem sob sobre
   entre ate que se nao sim mais muito tambem como mas ou nem ja ainda entao assim porque quando onde qual quais quem cujo
   isso isto aquilo este esta esse essa aquele aquela ele ela eles elas eu tu nos voce voces meu minha seu sua nosso nossa me
@@ -19,7 +19,7 @@ const COMMON = new Set(
 )
 
 /** Words for talking to the assistant, and words that only connect a sentence: no passage is about them. */
-const TALK = new Set(
+const FILLER_WORDS = new Set(
   `num numa dele dela disso nisso nesse nessa neste nesta desse dessa deste desta todo toda todos todas tudo favor nada cada outro
   outra mesmo mesma alguem ninguem gente coisa jeito bem certo antes depois enquanto vou estou estava sou fui seja seria sera
   deu dar dou faco fiz fez feito sei sabe saber quer queria quiser consigo consegue poderia precisa acho ficou deixa deixar
@@ -60,7 +60,8 @@ const REMARKS = [
   '(?:(?:очень|вс[её]|это) )?(?:хорошо|отлично|ладно|супер|класс|здорово|прекрасно|замечательно|понятно|ясно|помогло)',
 ]
 
-const beginning = (all: string[], end: string) => new RegExp(`^[^\\p{L}\\p{N}]*(?:${all.join('|')})${end}`, 'iu')
+const beginning = (phrases: string[], end: string) =>
+  new RegExp(`^[^\\p{L}\\p{N}]*(?:${phrases.join('|')})${end}`, 'iu')
 const SMALL_TALK = [
   beginning(POLITE, '(?![\\p{L}\\p{N}])'),
   beginning(REMARKS, END),
@@ -76,31 +77,33 @@ const YES = new RegExp(
 
 /** Removes greetings, thanks and the like from a folded sentence. Returns '' if there is nothing else. */
 export const withoutPoliteness = (sentence: string): string => {
-  const rest = SMALL_TALK.reduce((left, talk) => left.replace(talk, ''), sentence).trim()
-  return rest === sentence ? rest : withoutPoliteness(rest)
+  const stripped = SMALL_TALK.reduce((left, talk) => left.replace(talk, ''), sentence).trim()
+  return stripped === sentence ? stripped : withoutPoliteness(stripped)
 }
 
 /** Cuts runs of combining marks to 30, more than any letter has: `normalize` takes quadratic time for long ones. */
-export const withFewMarks = (text: string) => text.replace(/(\p{M}{30})\p{M}+/gu, '$1')
+export const limitCombiningMarks = (text: string) => text.replace(/(\p{M}{30})\p{M}+/gu, '$1')
 
 /** Writes a text as the search index does: in lower case, and Latin letters without accents. */
 export const fold = (text: string) =>
-  withFewMarks(text)
+  limitCombiningMarks(text)
     .toLowerCase()
     .normalize('NFD')
     .replace(/(\p{Script=Latin})\p{M}+/gu, '$1')
     .normalize('NFC')
 
 /** The index takes a Chinese sentence for one word, unless there is a blank around each character. */
-export const spaced = (text: string) => text.replace(/\p{Script=Han}/gu, ' $& ')
+export const spaceHanCharacters = (text: string) => text.replace(/\p{Script=Han}/gu, ' $& ')
 
-const MOST_TERMS = 60
+const MAX_TERMS = 60
 
 /** The words that a question is about, each once. */
-export const wordsOf = (question: string): string[] => {
-  const words = spaced(fold(question)).match(/[\p{L}\p{N}\p{Co}]+/gu) ?? []
-  const telling = words.filter(word => !COMMON.has(word) && (word.length > 1 || /[\p{Script=Han}\d]/u.test(word)))
-  return [...new Set(telling)].slice(0, MOST_TERMS)
+export const contentWordsOf = (question: string): string[] => {
+  const words = spaceHanCharacters(fold(question)).match(/[\p{L}\p{N}\p{Co}]+/gu) ?? []
+  const meaningful = words.filter(
+    word => !STOP_WORDS.has(word) && (word.length > 1 || /[\p{Script=Han}\d]/u.test(word)),
+  )
+  return [...new Set(meaningful)].slice(0, MAX_TERMS)
 }
 
 const HAN = /\p{Script=Han}+/gu
@@ -114,7 +117,7 @@ export const pairsOf = (characters: string) => Array.from(characters.slice(1), (
 const numberedIn = (words: string[]) =>
   words.slice(1).flatMap((number, at) => {
     const word = words[at]
-    return /^\d+$/.test(number) && /^\p{L}{2}/u.test(word) && !COMMON.has(word) ? `${word} ${number}` : []
+    return /^\d+$/.test(number) && /^\p{L}{2}/u.test(word) && !STOP_WORDS.has(word) ? `${word} ${number}` : []
   })
 
 const WORD = /\p{Script=Han}+|(?:(?!\p{Script=Han})[\p{L}\p{N}\p{Co}])+/gu
@@ -122,34 +125,34 @@ const WORD = /\p{Script=Han}+|(?:(?!\p{Script=Han})[\p{L}\p{N}\p{Co}])+/gu
 /** The words, Chinese pairs and numbered names of a question that a passage can be about. */
 export const topicsOf = (question: string) => {
   const asked = fold(question).replace(YES, '')
-  const words = wordsOf(asked).filter(word => !TALK.has(word))
+  const words = contentWordsOf(asked).filter(word => !FILLER_WORDS.has(word))
   const others = words.filter(word => !word.match(HAN))
-  const telling = asked.replace(/\p{Script=Han}/gu, one => (words.includes(one) ? one : ' '))
-  const chinese = (telling.match(HAN) ?? []).flatMap(run => (run.length > 1 ? pairsOf(run) : run))
-  return [...new Set([...others, ...chinese, ...numberedIn(asked.match(WORD) ?? [])])].slice(0, MOST_TERMS)
+  const meaningful = asked.replace(/\p{Script=Han}/gu, one => (words.includes(one) ? one : ' '))
+  const chinese = (meaningful.match(HAN) ?? []).flatMap(run => (run.length > 1 ? pairsOf(run) : run))
+  return [...new Set([...others, ...chinese, ...numberedIn(asked.match(WORD) ?? [])])].slice(0, MAX_TERMS)
 }
 
 /** All words of a text as the index writes them, with repetitions. */
 export const allWords = (text: string) => {
   const words = fold(text).match(WORD) ?? []
-  const all = words.flatMap(word => (word >= FIRST_HAN && word.match(HAN) ? [...word, ...pairsOf(word)] : word))
-  return [...all, ...numberedIn(words)]
+  const expanded = words.flatMap(word => (word >= FIRST_HAN && word.match(HAN) ? [...word, ...pairsOf(word)] : word))
+  return [...expanded, ...numberedIn(words)]
 }
 
 /**
  * A word in the index's query language: as a prefix, which all forms of the word share, longer for long words. Numbers have
  * no forms, and nearly every Russian word changes its last letter.
  */
-export const termOf = (word: string) => {
-  if (word.length < 4 || /\d/.test(word)) return `"${spaced(word).trim()}"`
+export const searchTermOf = (word: string) => {
+  if (word.length < 4 || /\d/.test(word)) return `"${spaceHanCharacters(word).trim()}"`
   const shortest = /\p{Script=Cyrillic}/u.test(word) ? Math.min(5, word.length - 1) : 5
   return `"${word.slice(0, Math.max(shortest, Math.floor(0.7 * word.length)))}"*`
 }
 
 /** Returns a check that tells the forms of a word from other words that only begin alike. */
-export const formsOf = (word: string) => {
-  if (!termOf(word).endsWith('*')) return (other: string) => other === word
-  const start = termOf(word).slice(1, -2)
+export const formMatcher = (word: string) => {
+  if (!searchTermOf(word).endsWith('*')) return (other: string) => other === word
+  const start = searchTermOf(word).slice(1, -2)
   return (other: string) => {
     if (!other.startsWith(start)) return false
     let shared = start.length
@@ -164,16 +167,16 @@ const LETTERS: [RegExp, string][] = [
 ]
 
 /** All words that are one typing error away from this one. None for short words, which have too many such neighbours. */
-export const nearbyWords = (word: string): string[] => {
+export const typosOf = (word: string): string[] => {
   const letters = LETTERS.find(([script]) => script.test(word))?.[1]
   if (!letters || word.length < 6 || word.length > 20) return []
-  const near = new Set<string>()
+  const typos = new Set<string>()
   for (let at = 0; at <= word.length; at++) {
     const [before, after] = [word.slice(0, at), word.slice(at)]
-    near.add(before + after.slice(1))
-    if (after.length > 1) near.add(before + after[1] + after[0] + after.slice(2))
-    for (const letter of letters) near.add(before + letter + after).add(before + letter + after.slice(1))
+    typos.add(before + after.slice(1))
+    if (after.length > 1) typos.add(before + after[1] + after[0] + after.slice(2))
+    for (const letter of letters) typos.add(before + letter + after).add(before + letter + after.slice(1))
   }
-  near.delete(word)
-  return [...near]
+  typos.delete(word)
+  return [...typos]
 }

@@ -34,7 +34,7 @@ const hashOf = (...paths) => {
   return hash.digest('hex')
 }
 
-const age = path => (existsSync(path) ? statSync(path).mtimeMs : 0)
+const modifiedAt = path => (existsSync(path) ? statSync(path).mtimeMs : 0)
 
 /**
  * Installs the packages if they are missing or outdated; those for tests only with `checks`. The old packages are replaced once
@@ -43,36 +43,36 @@ const age = path => (existsSync(path) ? statSync(path).mtimeMs : 0)
 export const install = ({ checks = false } = {}) => {
   const hasChecks = existsSync('node_modules/vitest')
   // npm writes this file at the end of an installation.
-  const isNew = age('node_modules/.package-lock.json') >= age('package-lock.json')
+  const isNew = modifiedAt('node_modules/.package-lock.json') >= modifiedAt('package-lock.json')
   if (isNew && (hasChecks || !checks)) return true
   console.log('Installing packages…')
-  const all = checks || hasChecks ? '' : '--omit=dev'
-  const aside = 'dist/packages'
-  rmSync(aside, { recursive: true, force: true })
-  mkdirSync(aside, { recursive: true })
+  const omit = checks || hasChecks ? '' : '--omit=dev'
+  const staging = 'dist/packages'
+  rmSync(staging, { recursive: true, force: true })
+  mkdirSync(staging, { recursive: true })
   for (const name of ['package.json', 'package-lock.json', '.npmrc'])
-    if (existsSync(name)) copyFileSync(name, join(aside, name))
+    if (existsSync(name)) copyFileSync(name, join(staging, name))
   // On Windows npm is a script, which only a shell can run.
-  const command = `npm ci ${all} --no-audit --no-fund --loglevel=error`
-  const { status } = spawnSync(command, [], { cwd: aside, stdio: 'inherit', shell: true })
+  const command = `npm ci ${omit} --no-audit --no-fund --loglevel=error`
+  const { status } = spawnSync(command, [], { cwd: staging, stdio: 'inherit', shell: true })
   if (status === 0) {
-    if (existsSync('node_modules')) renameSync('node_modules', join(aside, 'before'))
-    renameSync(join(aside, 'node_modules'), 'node_modules')
+    if (existsSync('node_modules')) renameSync('node_modules', join(staging, 'before'))
+    renameSync(join(staging, 'node_modules'), 'node_modules')
   }
-  rmSync(aside, { recursive: true, force: true })
+  rmSync(staging, { recursive: true, force: true })
   return status === 0
 }
 
 /** Holds a hash of the sources, and exists only if the build is complete. */
-const mark = 'dist/.made-from'
+const buildHashFile = 'dist/.made-from'
 
 /** Builds the page, the service and the desktop if their sources have changed. */
 export const build = () => {
   const sources = 'common page service desktop tools/build package-lock.json README.md vite.config.ts'.split(' ')
-  const made = hashOf(...sources)
-  if (existsSync(mark) && readFileSync(mark, 'utf8') === made) return
+  const hash = hashOf(...sources)
+  if (existsSync(buildHashFile) && readFileSync(buildHashFile, 'utf8') === hash) return
   console.log('Building…')
-  rmSync(mark, { force: true })
+  rmSync(buildHashFile, { force: true })
   const vite = (...args) => {
     const tool = ['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn', '--config', ...args]
     // Vite has printed why.
@@ -80,13 +80,13 @@ export const build = () => {
   }
   vite('vite.config.ts')
   for (const program of ['service', 'desktop']) vite('tools/build/program.ts', '--mode', program)
-  writeFileSync(mark, made)
+  writeFileSync(buildHashFile, hash)
 }
 
 /** Installs and builds. If the packages of an update can't be fetched, the version from before starts. */
 export const prepare = () => {
   if (install()) return build()
-  if (!existsSync(mark)) process.exit(1)
+  if (!existsSync(buildHashFile)) process.exit(1)
   console.log('The packages of the new version could not be fetched: the one from before starts.')
 }
 

@@ -36,7 +36,8 @@ if (existsSync(report)) {
   // A test file that can't be loaded counts as a failure, though none of its tests has failed.
   failed += numFailedTests || (isGood ? 0 : Math.max(numFailedTestSuites, 1))
   const missing = testResults.flatMap(({ assertionResults }) => assertionResults.map(({ meta }) => meta?.missing))
-  for (const one of new Set(missing)) if (one) console.log(`Not tried, since it isn't installed here: ${one}`)
+  for (const program of new Set(missing))
+    if (program) console.log(`Not tried, since it isn't installed here: ${program}`)
 } else failed++
 
 console.log(`${passed} passed, ${failed} failed`)

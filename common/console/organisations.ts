@@ -1,12 +1,12 @@
 import * as v from 'valibot'
 import { Grants, Switches } from '../access'
-import { From, trimmedText } from '../field'
+import type { SaveResult } from '../concurrent-edits'
+import { BaseHash, trimmedText } from '../field'
 import { ROLES, type Role } from '../invites'
-import { type Refused, route } from '../route'
-import type { Saved } from '../saved'
+import { type ErrorBody, route } from '../route'
 import { TaskAccount } from '../tasks'
-import type { Limited } from './platform'
-import { Id, type MaybeUnsure, Named, Scope } from './scope'
+import type { LimitOptions } from './platform'
+import { type EmailCheck, Id, NewAdmin, Scope } from './scope'
 
 export interface Organisation {
   orgId: string
@@ -24,14 +24,14 @@ export const createOrganisation = route('/admin/org-create', {
   name: v.pipe(trimmedText(120), v.minLength(1, 'Digite o nome da empresa.')),
 }).answers<{ orgId: string }>()
 /** `manteveSuperadmin`: the account stays a SuperAdmin, and runs this organisation as well. */
-export const setOrganisationAdmin = route('/admin/org-set-admin', { orgId: Id, ...Named }).answers<
-  MaybeUnsure & { manteveSuperadmin?: boolean }
+export const setOrganisationAdmin = route('/admin/org-set-admin', { orgId: Id, ...NewAdmin }).answers<
+  EmailCheck & { manteveSuperadmin?: boolean }
 >()
 export const setCeiling = route('/admin/org-set-ceiling', { orgId: Id, ceiling: Grants }).answers()
 export const setOrganisationFeatures = route('/admin/org-set-features', { orgId: Id, features: Switches }).answers()
 
 /** What each role may use within an organisation. */
-export interface RoleProfiles extends Limited {
+export interface RoleProfiles extends LimitOptions {
   perfis?: Role[]
   roleGrants: Partial<Record<Role, Grants>>
   roleFeatures: Partial<Record<Role, Switches>>
@@ -74,8 +74,8 @@ export const readProfile = route('/admin/org-profile-get', Scope).answers<{
   nome: string
   perfil: OrganisationProfile
 }>()
-export const saveProfile = route('/admin/org-profile-save', { ...Profile, ...Scope, ...From }).answers<
-  Saved<OrganisationProfile>
+export const saveProfile = route('/admin/org-profile-save', { ...Profile, ...Scope, ...BaseHash }).answers<
+  SaveResult<OrganisationProfile>
 >()
 
 /** Drafts instructions from the profile and the organisation's site. Saves nothing. */
@@ -83,7 +83,7 @@ export const suggestInstructions = route('/admin/org-profile-suggest', {
   ...Profile,
   ...Scope,
   nome: v.optional(trimmedText(120), ''),
-}).answers<{ ok: true; rascunho: string; leuOSite: boolean } | ({ ok: false } & Refused)>()
+}).answers<{ ok: true; rascunho: string; leuOSite: boolean } | ({ ok: false } & ErrorBody)>()
 
 /** Instructions for every conversation: an organisation's own, or else those of the platform. */
 export interface Instructions {
@@ -102,7 +102,7 @@ export const readInstructions = route('/admin/prompt-get', Scope).answers<
 >()
 export const saveInstructions = route('/admin/prompt-save', {
   ...Scope,
-  ...From,
+  ...BaseHash,
   texto: v.pipe(v.string(), v.maxLength(4000, 'Máximo de 4000 caracteres.')),
   ativo: v.boolean(),
-}).answers<Saved<Instructions> & { tamanho?: number; ativo?: boolean }>()
+}).answers<SaveResult<Instructions> & { tamanho?: number; ativo?: boolean }>()

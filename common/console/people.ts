@@ -1,8 +1,8 @@
 import * as v from 'valibot'
 import { Grants, Switches } from '../access'
-import { Code, ROLES, type Role } from '../invites'
+import { InviteCode, ROLES, type Role } from '../invites'
 import { route } from '../route'
-import { Email, Id, type MaybeUnsure, Named } from './scope'
+import { Email, type EmailCheck, Id, NewAdmin } from './scope'
 
 /** An account, as admins see it. */
 export interface MemberEntry {
@@ -45,7 +45,7 @@ export const setUserRole = route('/admin/user-set-role', {
   orgId: v.nullish(Id, null),
 }).answers()
 export const disableUser = route('/admin/user-disable', { uid: Id, disabled: v.boolean() }).answers()
-export const addSuperadmin = route('/admin/superadmin-add', Named).answers<MaybeUnsure>()
+export const addSuperadmin = route('/admin/superadmin-add', NewAdmin).answers<EmailCheck>()
 
 export interface InviteEntry {
   code: string
@@ -61,9 +61,9 @@ export const listInvites = route('/admin/invites').answers<{ invites: InviteEntr
 
 /** Creates an invitation with the given code, or with a random one for an e-mail address. */
 export const createInvite = route('/admin/invite-create', {
-  code: v.optional(Code),
+  code: v.optional(InviteCode),
   role: v.optional(v.picklist(ROLES), 'member'),
   orgId: v.nullish(Id, null),
   email: v.optional(Email),
 }).answers<{ code: string }>()
-export const revokeInvite = route('/admin/invite-revoke', { code: Code, active: v.boolean() }).answers()
+export const revokeInvite = route('/admin/invite-revoke', { code: InviteCode, active: v.boolean() }).answers()

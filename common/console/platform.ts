@@ -7,7 +7,7 @@ import {
   type AiModeChoice,
   ApiAddress,
   ApiRecord,
-  apisOf,
+  apiRoutes,
   type Choices,
   ChoicesBody,
   type ModelProvider,
@@ -16,11 +16,11 @@ import { route } from '../route'
 import { Id, Scope } from './scope'
 
 /** What the caller can limit for their people: a SuperAdmin for everybody, an organisation's admin for its members. */
-export interface Limited {
+export interface LimitOptions {
   features: { id: string; label: string }[]
   provedores: Pick<ModelProvider, 'id' | 'label' | 'kind'>[]
 }
-export const listFeatures = route('/admin/features-list').answers<Limited>()
+export const listFeatures = route('/admin/features-list').answers<LimitOptions>()
 
 /** In statistics, the id for all APIs that people added themselves. No API can have it. */
 export const OWN_APIS = '*'
@@ -58,7 +58,7 @@ export const saveSettings = route('/admin/settings-save', {
 
 /** The integrations that each role may use, unless an organisation or a person has settings of their own. */
 export const readRoleFeatures = route('/admin/role-features-get').answers<
-  Pick<Limited, 'features'> & { roleFeatures: Partial<Record<Role, Switches>> }
+  Pick<LimitOptions, 'features'> & { roleFeatures: Partial<Record<Role, Switches>> }
 >()
 export const saveRoleFeatures = route('/admin/role-features-save', {
   role: v.picklist(ROLES),
@@ -97,7 +97,7 @@ export const listPlatformApis = route('/admin/llm-list', Scope).answers<{
   providers: ModelProvider[]
   inherited: ModelProvider[]
 }>()
-export const platformApis = apisOf('admin')
+export const platformApiRoutes = apiRoutes('admin')
 
 export const readPlatformChoices = route('/admin/aimodos-get', Scope).answers<Record<keyof Choices, AiModeChoice>>()
 export const savePlatformChoices = route('/admin/aimodos-save', ChoicesBody).answers()

@@ -20,9 +20,9 @@ export const Email = v.pipe(
  * A person who is to become an admin, named by e-mail. `isSure`: the admin who names them has confirmed that the account is
  * really theirs. It is required, since older pages don't know the answer `unsure` and would take it for a success.
  */
-export const Named = { email: Email, isSure: v.boolean() }
+export const NewAdmin = { email: Email, isSure: v.boolean() }
 
 /** `unsure`: nothing proves whose the e-mail is, so nothing was changed. The admin has to confirm it. */
-export interface MaybeUnsure {
+export interface EmailCheck {
   unsure?: true
 }

@@ -1,4 +1,4 @@
-import { amount, type Reading } from './document'
+import { formatNumber, type ReadResult } from './document'
 
 const MAX_TEXT = 15_000
 
@@ -23,7 +23,7 @@ const columns = (line: string) => {
   return 1 + Math.max(...[';', ',', '\t', '|'].map(separator => bare.split(separator).length - 1))
 }
 
-export const readCSV = (source: string): Reading => {
+export const readCSV = (source: string): ReadResult => {
   // Some exports begin with a line that only names the separator.
   const text = source.replace(/\r\n?/g, '\n').replace(/^sep=.\n/i, '')
   let start = 0
@@ -45,7 +45,7 @@ export const readCSV = (source: string): Reading => {
   const head = `[CSV — ${rows} linhas, ${columns(header)} colunas]\nCabeçalho: ${header.slice(0, MAX_TEXT)}\n\n`
   if (kept === rows) return { text: head + text.slice(0, MAX_TEXT) }
   return {
-    text: `${head}${text.slice(0, end || MAX_TEXT)}\n[... ${amount(rows - kept)} de ${amount(rows)} linhas omitidas]`,
+    text: `${head}${text.slice(0, end || MAX_TEXT)}\n[... ${formatNumber(rows - kept)} de ${formatNumber(rows)} linhas omitidas]`,
     reason: 'partial',
   }
 }

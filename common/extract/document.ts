@@ -45,7 +45,7 @@ export class Unreadable extends Error {
 }
 
 /** What the reader of one format returns. */
-export interface Reading {
+export interface ReadResult {
   text: string
   reason?: keyof typeof REASONS
 }
@@ -62,7 +62,7 @@ export interface ReadingOptions {
 }
 
 /** Formats a number for the Portuguese notes in a text. */
-export const amount = (value: number) => value.toLocaleString('pt-BR')
+export const formatNumber = (value: number) => value.toLocaleString('pt-BR')
 
 /** Joins the lines of a text. A single regex for line breaks with the blanks around them would take quadratic time. */
 export const inOneLine = (text: string) =>
@@ -73,13 +73,13 @@ export const inOneLine = (text: string) =>
     .join(' ')
 
 /** Matches the note about skipped pages at the end of a text, which stays when the text is cut. */
-const LEFT = /\n+\[\.\.\. [\d.]+ páginas omitidas\]$/
+const SKIPPED_PAGES_NOTE = /\n+\[\.\.\. [\d.]+ páginas omitidas\]$/
 
 /** Cuts a text to `limit` characters, with a note about what is missing. */
-export const shortened = (text: string, limit: number, length = text.length): Reading =>
+export const shortened = (text: string, limit: number, length = text.length): ReadResult =>
   length <= limit
     ? { text }
     : {
-        text: `${beginning(text, limit)}\n[... ${amount(length - limit)} de ${amount(length)} caracteres omitidos]${text.slice(-100).match(LEFT)?.[0] ?? ''}`,
+        text: `${beginning(text, limit)}\n[... ${formatNumber(length - limit)} de ${formatNumber(length)} caracteres omitidos]${text.slice(-100).match(SKIPPED_PAGES_NOTE)?.[0] ?? ''}`,
         reason: 'partial',
       }

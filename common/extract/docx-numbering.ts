@@ -12,13 +12,13 @@ const letters = (value: number) => String.fromCharCode(97 + ((value - 1) % 26)).
 
 const roman = (value: number) => {
   let out = ''
-  const signs = 'm 1000 cm 900 d 500 cd 400 c 100 xc 90 l 50 xl 40 x 10 ix 9 v 5 iv 4 i 1'.split(' ')
-  for (let at = 0; at < signs.length; at += 2)
-    for (; value >= Number(signs[at + 1]); value -= Number(signs[at + 1])) out += signs[at]
+  const numerals = 'm 1000 cm 900 d 500 cd 400 c 100 xc 90 l 50 xl 40 x 10 ix 9 v 5 iv 4 i 1'.split(' ')
+  for (let at = 0; at < numerals.length; at += 2)
+    for (; value >= Number(numerals[at + 1]); value -= Number(numerals[at + 1])) out += numerals[at]
   return out
 }
 
-const written = (value: number, kind: string) => {
+const formatNumber = (value: number, kind: string) => {
   if (value < 1 || value > 10_000) return String(value)
   if (kind === 'lowerLetter') return letters(value)
   if (kind === 'upperLetter') return letters(value).toUpperCase()
@@ -30,9 +30,9 @@ const written = (value: number, kind: string) => {
 /** Returns a function that counts the paragraphs of lists, as Word does, and returns each one's number or dash. */
 export const listNumbers = async (pack: Package) => {
   const lists = new Map<string, Level[]>()
-  const uses = new Map<string, { list: string; restarts: Map<number, number> }>()
+  const instances = new Map<string, { list: string; restarts: Map<number, number> }>()
   let list = ''
-  let use = ''
+  let instance = ''
   let level = 0
   await walkXml(pack.read('word/numbering.xml'), {
     open(name, attributes) {
@@ -41,13 +41,13 @@ export const listNumbers = async (pack: Package) => {
       if (name === 'abstractNum') lists.set((list = attributes['w:abstractNumId']), [])
       else if (name === 'num') {
         list = ''
-        uses.set((use = attributes['w:numId']), { list: '', restarts: new Map() })
-      } else if (name === 'abstractNumId') uses.get(use)!.list = value
+        instances.set((instance = attributes['w:numId']), { list: '', restarts: new Map() })
+      } else if (name === 'abstractNumId') instances.get(instance)!.list = value
       else if (name === 'lvl' || name === 'lvlOverride') {
         level = Number(attributes['w:ilvl'])
         const levels = lists.get(list)
         if (levels && level < 9) levels[level] = { start: 1, kind: 'decimal', text: '' }
-      } else if (name === 'startOverride') uses.get(use)?.restarts.set(level, Number(value))
+      } else if (name === 'startOverride') instances.get(instance)?.restarts.set(level, Number(value))
       else if (current && name === 'start') current.start = Number(value)
       else if (current && name === 'numFmt') current.kind = value
       else if (current && name === 'lvlText') current.text = value ?? ''
@@ -55,16 +55,16 @@ export const listNumbers = async (pack: Package) => {
   })
 
   const counts = new Map<string, number[]>()
-  const begun = new Set<string>()
+  const started = new Set<string>()
   return (numId: string, depth: number): string => {
-    const { list, restarts } = uses.get(numId) ?? { list: '', restarts: new Map<number, number>() }
+    const { list, restarts } = instances.get(numId) ?? { list: '', restarts: new Map<number, number>() }
     const levels = lists.get(list)
     const own = levels?.[depth]
     if (!levels || !own) return ''
     const numbers = counts.get(list) ?? []
     counts.set(list, numbers)
-    const restart = begun.has(`${numId} ${depth}`) ? undefined : restarts.get(depth)
-    begun.add(`${numId} ${depth}`)
+    const restart = started.has(`${numId} ${depth}`) ? undefined : restarts.get(depth)
+    started.add(`${numId} ${depth}`)
     numbers[depth] = restart ?? (numbers[depth] === undefined ? own.start : numbers[depth] + 1)
     numbers.length = depth + 1
     const indent = '  '.repeat(depth)
@@ -72,7 +72,7 @@ export const listNumbers = async (pack: Package) => {
     if (own.kind === 'none' || !own.text) return indent
     const text = own.text.replace(/%(\d)/g, (_, place) => {
       const at = Number(place) - 1
-      return written(numbers[at] ?? levels[at]?.start ?? 1, levels[at]?.kind ?? 'decimal')
+      return formatNumber(numbers[at] ?? levels[at]?.start ?? 1, levels[at]?.kind ?? 'decimal')
     })
     return `${indent}${text} `
   }

@@ -1,10 +1,10 @@
-import { inOneLine, MAX_TEXT, type Reading, type ReadingOptions, shortened } from './document'
+import { inOneLine, MAX_TEXT, type ReadingOptions, type ReadResult, shortened } from './document'
 import { listNumbers } from './docx-numbering'
 import { walkXml } from './xml'
 import type { Package } from './zip'
 
 /** The part of the package with the text. Some programs add a number to its name. */
-export const BODY = /^word\/document\d*\.xml$/
+export const DOCX_BODY = /^word\/document\d*\.xml$/
 
 /** Elements to skip: moved text at its old place, formatting before a tracked change, drawings repeated for old programs. */
 const SKIPPED = new Set(['moveFrom', 'pPrChange', 'Fallback'])
@@ -119,24 +119,24 @@ const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string
   return out
 }
 
-export const readDOCX = async (pack: Package, { onProgress }: ReadingOptions): Promise<Reading> => {
+export const readDOCX = async (pack: Package, { onProgress }: ReadingOptions): Promise<ReadResult> => {
   const context: Context = {
     pack,
     numberOf: await listNumbers(pack),
     styles: await paragraphStyles(pack),
     notes: new Map(),
   }
-  const body = await readPart(context, pack.names.find(name => BODY.test(name))!)
+  const body = await readPart(context, pack.names.find(name => DOCX_BODY.test(name))!)
   onProgress?.(0.8)
 
   /** Reads headers or footers. The first, odd and even pages often repeat them, so equal texts are taken once. */
-  const around = async (kind: RegExp) => {
+  const textsOf = async (kind: RegExp) => {
     const texts = new Set<string>()
     for (const name of pack.names) if (kind.test(name)) texts.add(await readPart(context, name))
     return texts
   }
-  const headers = await around(/^word\/header\d*\.xml$/)
-  const footers = await around(/^word\/footer\d*\.xml$/)
+  const headers = await textsOf(/^word\/header\d*\.xml$/)
+  const footers = await textsOf(/^word\/footer\d*\.xml$/)
   for (const part of ['word/footnotes.xml', 'word/endnotes.xml']) await readPart(context, part)
   const notes = [...context.notes.values()].map((text, index) => `[${index + 1}] ${text}`).join('\n')
   return shortened([...headers, body, notes, ...footers].filter(Boolean).join('\n\n'), MAX_TEXT)

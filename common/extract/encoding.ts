@@ -5,11 +5,11 @@ export const decode = (bytes: Uint8Array, encoding: string, fatal = false) => {
   const decoder = new TextDecoder(encoding, { fatal })
   const text = decoder.decode(bytes)
   if (decoder.encoding !== 'windows-1252') return text
-  return text.replace(/[\x80-\x9f]/g, sign => SIGNS[sign.charCodeAt(0) - 0x80])
+  return text.replace(/[\x80-\x9f]/g, char => SIGNS[char.charCodeAt(0) - 0x80])
 }
 
 /** Recognises UTF-16 without a byte order mark: every other byte is zero. */
-const utf16 = (bytes: Uint8Array) => {
+const utf16Encoding = (bytes: Uint8Array) => {
   const sample = bytes.subarray(0, 1000)
   const zeros = [0, 0]
   sample.forEach((byte, index) => {
@@ -19,7 +19,7 @@ const utf16 = (bytes: Uint8Array) => {
   if (zeros[0] > sample.length / 4 && !zeros[1]) return 'utf-16be'
 }
 
-const declared = (bytes: Uint8Array) =>
+const declaredEncoding = (bytes: Uint8Array) =>
   decode(bytes.subarray(0, 1024), 'latin1').match(
     /<(?:\?xml|meta)\b[^>]*?(?:encoding|charset)\s*=\s*["']?([\w-]+)/i,
   )?.[1]
@@ -55,20 +55,20 @@ const oldEncoding = (bytes: Uint8Array) => {
 }
 
 /** Decodes a text by its byte order mark, else as UTF-8, else as the file declares, else by a guess. */
-export const decodeText = (bytes: Uint8Array, said = declared(bytes)): string => {
+export const decodeText = (bytes: Uint8Array, declared = declaredEncoding(bytes)): string => {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return decode(bytes, 'utf-16le')
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return decode(bytes, 'utf-16be')
-  const wide = utf16(bytes)
+  const wide = utf16Encoding(bytes)
   if (wide) return decode(bytes, wide)
   const text = decode(bytes, 'utf-8')
   if (isMostlyWhole(text)) return text
-  const usual = oldEncoding(bytes)
+  const guess = oldEncoding(bytes)
   try {
-    return decode(bytes, said ?? usual, true)
+    return decode(bytes, declared ?? guess, true)
   } catch {
     // The declared encoding is wrong or unknown.
   }
-  return decode(bytes, usual)
+  return decode(bytes, guess)
 }
 
 /** Whether a decoded text is really a binary file: it has control characters that no text contains. */

@@ -1,4 +1,4 @@
-import type { Reading } from './document'
+import type { ReadResult } from './document'
 import { newParser } from './markup'
 
 const HIDDEN = new Set('script style noscript template svg math head title nav aside footer'.split(' '))
@@ -13,7 +13,7 @@ export const stripHtmlToText = (source: string): string => {
   let endsBlank = true
   let breaks = 0
   let pre = 0
-  const edge = (name: string) => {
+  const addBreaks = (name: string) => {
     breaks = Math.max(breaks, PARAGRAPHS.has(name) ? 2 : LINES.has(name) ? 1 : 0)
   }
   const write = (piece: string) => {
@@ -28,7 +28,7 @@ export const stripHtmlToText = (source: string): string => {
     skip: HIDDEN,
     onopentagname(name) {
       if (name === 'pre') pre++
-      edge(name)
+      addBreaks(name)
       if (name === 'br') breaks = Math.min(breaks + 1, 2)
       if (name === 'td' || name === 'th') write(' | ')
     },
@@ -37,14 +37,14 @@ export const stripHtmlToText = (source: string): string => {
     },
     onclosetag(name) {
       if (name === 'pre') pre--
-      edge(name)
+      addBreaks(name)
     },
   })
   parser.end(source)
   return out.join('').trim()
 }
 
-export const readHTML = (source: string, name: string): Reading => {
+export const readHTML = (source: string, name: string): ReadResult => {
   const text = stripHtmlToText(source)
   return { text: `[HTML — ${name}]${text ? `\n\n${text}` : ' (sem texto legível)'}` }
 }

@@ -12,7 +12,7 @@ const isCompound = (first: string, second: string) =>
   ((first + second).match(/[áéíóúâêô](.*)/)?.[1].match(/[aeiouãõáéíóúâêô]+/g)?.length ?? 0) > 2
 
 /** Joins words that were hyphenated at the end of a line. How the document spells a word elsewhere decides about its hyphen. */
-export const withWholeWords = (pages: string[][]): string[][] => {
+export const joinHyphenated = (pages: string[][]): string[][] => {
   const known = new Set<string>()
   for (const lines of pages)
     for (const line of lines) for (const [word] of line.matchAll(WORD)) known.add(word.toLowerCase())
@@ -28,9 +28,9 @@ export const withWholeWords = (pages: string[][]): string[][] => {
         continue
       }
       const [start, end] = [first.toLowerCase(), second.toLowerCase()]
-      const keeps =
+      const keepsHyphen =
         line[0] === '-' || known.has(`${start}-${end}`) || (!known.has(start + end) && isCompound(start, end))
-      out[out.length - 1] = last.slice(0, -1) + (keeps ? '-' : '') + line.replace(/^-/, '')
+      out[out.length - 1] = last.slice(0, -1) + (keepsHyphen ? '-' : '') + line.replace(/^-/, '')
     }
     return out
   })

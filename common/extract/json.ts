@@ -1,5 +1,5 @@
-import { parsed } from '../json'
-import { type Reading, shortened } from './document'
+import { parseJson } from '../json'
+import { type ReadResult, shortened } from './document'
 
 const MAX_TEXT = 20_000
 
@@ -28,8 +28,8 @@ const indented = (source: string) => {
   return shortened(out, MAX_TEXT, length)
 }
 
-export const readJSON = (source: string): Reading => {
-  const value = parsed(source)
+export const readJSON = (source: string): ReadResult => {
+  const value = parseJson(source)
   if (!value || typeof value !== 'object') return { text: source }
   const size = Array.isArray(value) ? `${value.length} itens` : `${Object.keys(value).length} chaves`
   const { text, reason } = indented(source)

@@ -3,8 +3,9 @@ import { cellsOf, type Piece, rowsOf } from './pdf-lines'
 /** A page with more pieces is a drawing, and isn't split into columns. */
 const MAX_PIECES = 20_000
 
-/** The quantile of the values at `part`, from 0 to 1. */
-const quantile = (part: number, values: number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length * part)]
+/** The quantile of the values at `share`, from 0 to 1. */
+const quantile = (share: number, values: number[]) =>
+  [...values].sort((a, b) => a - b)[Math.floor(values.length * share)]
 
 /** Whether a column is running text: its lines are full and have several words, unlike the cells of a table. */
 const isProse = (side: Piece[]) => {
@@ -14,7 +15,7 @@ const isProse = (side: Piece[]) => {
 }
 
 /** Whether two columns are independent: unlike the rows of a table, their lines aren't level with each other. */
-const isApart = (left: Piece[], right: Piece[]) => {
+const isIndependent = (left: Piece[], right: Piece[]) => {
   const [few, many] = left.length < right.length ? [left, right] : [right, left]
   const level = few.filter(({ y }) => many.some(other => Math.abs(other.y - y) < 0.7)).length
   const numbers = few.filter(({ text }) => /^[^\p{L}]*$/u.test(text)).length
@@ -61,7 +62,7 @@ const edgeOf = (cells: Piece[]) => {
 }
 
 /** The top and bottom of a band's columns. Titles above and tables below don't belong to them, and begin elsewhere. */
-const reachOf = (cells: Piece[], middle: number) => {
+const columnBounds = (cells: Piece[], middle: number) => {
   const edges = [edgeOf(cells.filter(({ x }) => x < middle)), edgeOf(cells.filter(({ x }) => x >= middle))]
   const isOwn = (group: Piece[]) => {
     const right = group.filter(({ x }) => x >= middle)
@@ -80,28 +81,28 @@ const reachOf = (cells: Piece[], middle: number) => {
 
 /** Splits a page into parts in reading order: a title over two columns, the left column, the right one. */
 export const columnsOf = (pieces: Piece[], depth = 0): Piece[][] => {
-  const all = depth < 4 && pieces.length < MAX_PIECES ? rowsOf(pieces).flatMap(cellsOf) : []
-  const middle = all.length < 8 ? null : gutterOf(all)
+  const cells = depth < 4 && pieces.length < MAX_PIECES ? rowsOf(pieces).flatMap(cellsOf) : []
+  const middle = cells.length < 8 ? null : gutterOf(cells)
   if (middle === null) return [pieces]
 
   // Lines that cross the gutter split the page into bands, each with columns of its own.
-  const borders = all.filter(({ x, width }) => x < middle && x + width > middle).map(({ y }) => y)
+  const borders = cells.filter(({ x, width }) => x < middle && x + width > middle).map(({ y }) => y)
   const bands = Array.from({ length: 2 * borders.length + 1 }, (): Band => ({ cells: [], pieces: [] }))
   const bandOf = ({ y }: Piece) => {
     const below = borders.findIndex(border => border <= y + 2)
     return bands[below < 0 ? 2 * borders.length : 2 * below + (borders[below] >= y - 2 ? 1 : 0)]
   }
-  for (const cell of all) bandOf(cell).cells.push(cell)
+  for (const cell of cells) bandOf(cell).cells.push(cell)
   for (const piece of pieces) bandOf(piece).pieces.push(piece)
 
   const out: Piece[][] = [[]]
   for (const band of bands) {
-    const { top, bottom } = reachOf(band.cells, middle)
+    const { top, bottom } = columnBounds(band.cells, middle)
     const within = ({ y }: Piece) => y <= top && y >= bottom
     const isLeft = (piece: Piece) => piece.x < middle && within(piece)
     const isRight = (piece: Piece) => piece.x >= middle && within(piece)
     const [left, right] = [band.cells.filter(isLeft), band.cells.filter(isRight)]
-    if ((isProse(left) && isProse(right)) || isApart(left, right)) {
+    if ((isProse(left) && isProse(right)) || isIndependent(left, right)) {
       out.at(-1)!.push(...band.pieces.filter(({ y }) => y > top))
       out.push(...[isLeft, isRight].flatMap(side => columnsOf(band.pieces.filter(side), depth + 1)))
       out.push(band.pieces.filter(({ y }) => y < bottom))

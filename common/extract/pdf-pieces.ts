@@ -2,7 +2,7 @@ import type { PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import type { Piece } from './pdf-lines'
 
 /** Rotates a point by quarter turns, so that text written in that direction becomes horizontal. */
-const turned = (x: number, y: number, turn: number) =>
+const rotate = (x: number, y: number, turn: number) =>
   [
     [x, y],
     [y, -x],
@@ -18,7 +18,7 @@ interface Field {
 }
 
 /** The value that was entered or ticked in a form's field. */
-const filledIn = ({ fieldType, fieldValue, exportValue }: Field) => {
+const fieldText = ({ fieldType, fieldValue, exportValue }: Field) => {
   if (fieldType === 'Btn') return fieldValue && fieldValue === exportValue ? '[x]' : ''
   return fieldType === 'Tx' || fieldType === 'Ch' ? String(fieldValue ?? '').replace(/\s+/g, ' ') : ''
 }
@@ -40,22 +40,22 @@ export const piecesOf = async (page: PDFPageProxy): Promise<Piece[][]> => {
     }
     const [a, b, c, d, left, bottom] = item.transform as number[]
     const turn = (Math.round(Math.atan2(b, a) / (Math.PI / 2)) + 4) % 4
-    const [x, y] = turned(left, bottom, turn)
+    const [x, y] = rotate(left, bottom, turn)
     const height = Math.hypot(c, d) || item.height || 10
     last = { at: directions[turn].length, text: item.str, x, y, width: item.width, height, ends: item.hasEOL }
     directions[turn].push(last)
     letters[turn] += item.str.length
   }
 
-  const most = letters.indexOf(Math.max(...letters))
+  const main = letters.indexOf(Math.max(...letters))
   for (const field of (await page.getAnnotations()) as Field[]) {
-    const text = filledIn(field)
+    const text = fieldText(field)
     if (!text.trim()) continue
-    const [left, bottom] = turned(field.rect[0], field.rect[1], most)
-    const [right, top] = turned(field.rect[2], field.rect[3], most)
+    const [left, bottom] = rotate(field.rect[0], field.rect[1], main)
+    const [right, top] = rotate(field.rect[2], field.rect[3], main)
     const height = Math.min(Math.abs(top - bottom), 12)
-    directions[most].push({
-      at: directions[most].length,
+    directions[main].push({
+      at: directions[main].length,
       text,
       x: Math.min(left, right),
       // The baseline is a little above the lower edge of the field.
@@ -65,5 +65,5 @@ export const piecesOf = async (page: PDFPageProxy): Promise<Piece[][]> => {
       ends: true,
     })
   }
-  return [directions[most], ...directions.filter((_, turn) => turn !== most)]
+  return [directions[main], ...directions.filter((_, turn) => turn !== main)]
 }

@@ -48,7 +48,7 @@ const isRow = (blocks: Block[]) => {
 }
 
 /** Joins the lines of each cell, and puts the cells of a row on the same line. */
-export const withWholeCells = (pieces: Piece[]): Piece[] => {
+export const joinTableCells = (pieces: Piece[]): Piece[] => {
   const groups: Block[][] = []
   let bottom = Number.NEGATIVE_INFINITY
   for (const block of blocksOf(pieces).sort((a, b) => b.top - a.top)) {

@@ -1,11 +1,11 @@
 import 'pdfjs-dist/legacy/build/pdf.worker.mjs'
 import { getDocument, VerbosityLevel } from 'pdfjs-dist/legacy/build/pdf.mjs'
-import { type Reading, type ReadingOptions, Unreadable } from './document'
-import { withWholeWords } from './hyphens'
+import { type ReadingOptions, type ReadResult, Unreadable } from './document'
+import { joinHyphenated } from './hyphens'
 import { columnsOf } from './pdf-columns'
 import { lineOf, type Piece, type Row, rowsOf } from './pdf-lines'
 import { piecesOf } from './pdf-pieces'
-import { withWholeCells } from './pdf-tables'
+import { joinTableCells } from './pdf-tables'
 
 interface Line extends Row {
   text: string
@@ -14,7 +14,7 @@ interface Line extends Row {
 /** The lines of a text in reading order. */
 const linesOf = (pieces: Piece[]): Line[] =>
   columnsOf(pieces)
-    .flatMap(part => rowsOf(withWholeCells(part)))
+    .flatMap(part => rowsOf(joinTableCells(part)))
     .map(row => ({ ...row, text: lineOf(row) }))
 
 const keyOf = ({ text, y }: Line) => `${Math.round(y)} ${text}`
@@ -27,13 +27,13 @@ const withoutRepeated = (pages: Line[][]): Line[][] => {
   if (pages.length < 3) return pages
   const counts = new Map<string, number>()
   for (const lines of pages) for (const key of new Set(lines.map(keyOf))) counts.set(key, (counts.get(key) ?? 0) + 1)
-  const least = Math.max(3, Math.ceil(0.6 * pages.length))
-  const told = new Set<string>()
+  const minCount = Math.max(3, Math.ceil(0.6 * pages.length))
+  const seen = new Set<string>()
   return pages.map(lines => {
-    const isNoise = (line: Line) => counts.get(keyOf(line))! >= least && told.has(line.text)
+    const isNoise = (line: Line) => counts.get(keyOf(line))! >= minCount && seen.has(line.text)
     const first = lines.findIndex(line => !isNoise(line))
     const last = lines.findLastIndex(line => !isNoise(line))
-    for (const line of lines) told.add(line.text)
+    for (const line of lines) seen.add(line.text)
     return first < 0 ? [] : lines.slice(first, last + 1)
   })
 }
@@ -52,9 +52,9 @@ const isAmongMany = (lines: Line[], at: number) => {
   return last - first >= HEADING_LINES
 }
 
-const marked = (lines: Line[], at: number, usual: number) => {
+const asMarkdown = (lines: Line[], at: number, usualHeight: number) => {
   const { text, height } = lines[at]
-  const size = height / usual
+  const size = height / usualHeight
   if (size >= 1.18 && text.length < 120 && !isAmongMany(lines, at)) {
     return `${size >= 1.7 ? '#' : size >= 1.35 ? '##' : '###'} ${text}`
   }
@@ -78,10 +78,10 @@ const openPdf = async (data: Uint8Array, characterMaps: ReadingOptions['characte
 
 export const readPDF = async (
   bytes: Uint8Array,
-  { onProgress, characterMaps, pages: most = 100 }: ReadingOptions,
-): Promise<Reading> => {
+  { onProgress, characterMaps, pages: maxPages = 100 }: ReadingOptions,
+): Promise<ReadResult> => {
   const document = await openPdf(bytes, characterMaps)
-  const count = Math.min(document.numPages, most)
+  const count = Math.min(document.numPages, maxPages)
   const pages: (Line[] | null)[] = []
   for (let number = 1; number <= count; number++) {
     try {
@@ -98,7 +98,7 @@ export const readPDF = async (
   await document.loadingTask.destroy()
 
   const heights = pages.flatMap(lines => lines?.map(({ height }) => height) ?? []).sort((a, b) => a - b)
-  const usual = heights[Math.floor(heights.length / 2)]
+  const usualHeight = heights[Math.floor(heights.length / 2)]
   const damaged = pages.filter(lines => !lines).length
   const head = `[PDF — ${total} página(s)]`
   if (!heights.length) {
@@ -106,17 +106,22 @@ export const readPDF = async (
     return { text: `${head}\n\n(sem texto: só imagens)`, reason: 'onlyPictures' }
   }
 
-  const own = withWholeWords(
-    withoutRepeated(pages.map(lines => lines ?? [])).map(lines => lines.map((_, at) => marked(lines, at, usual))),
+  const markdown = joinHyphenated(
+    withoutRepeated(pages.map(lines => lines ?? [])).map(lines =>
+      lines.map((_, at) => asMarkdown(lines, at, usualHeight)),
+    ),
   )
   const sections = pages.map((lines, index) => {
     const text = !lines
       ? '(página danificada)'
       : lines.length
-        ? own[index].join('\n')
+        ? markdown[index].join('\n')
         : '(sem texto: imagem ou página em branco)'
     return text && `\n\n=== Página ${index + 1} ===\n${text}`
   })
-  const rest = total > count ? `\n\n[... ${total - count} páginas omitidas]` : ''
-  return { text: head + sections.join('') + rest, reason: damaged ? 'damagedPages' : rest ? 'partial' : undefined }
+  const skippedNote = total > count ? `\n\n[... ${total - count} páginas omitidas]` : ''
+  return {
+    text: head + sections.join('') + skippedNote,
+    reason: damaged ? 'damagedPages' : skippedNote ? 'partial' : undefined,
+  }
 }

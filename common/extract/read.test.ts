@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { deflateRawSync } from 'node:zlib'
 import { expect, test, vi } from 'vitest'
-import { rows } from '../../tools/build/words'
+import { translationRows } from '../../tools/build/words'
 import { REASONS, shortened } from './document'
 import { readDocument } from './read'
 
@@ -185,6 +185,6 @@ test('reads a document by its content if its name is wrong', async () => {
 })
 
 test('each reason is translated', () => {
-  const known = new Set(rows().map(({ pt }) => pt))
+  const known = new Set(translationRows().map(({ pt }) => pt))
   expect(Object.values(REASONS).filter(reason => !known.has(reason))).toEqual([])
 })

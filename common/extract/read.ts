@@ -4,12 +4,12 @@ import {
   type DocumentText,
   MAX_TEXT,
   REASONS,
-  type Reading,
   type ReadingOptions,
+  type ReadResult,
   shortened,
   Unreadable,
 } from './document'
-import { BODY, readDOCX } from './docx'
+import { DOCX_BODY, readDOCX } from './docx'
 import { decodeText, isBinary } from './encoding'
 import { readHTML } from './html'
 import { readJSON } from './json'
@@ -18,7 +18,7 @@ import { openPackage } from './zip'
 
 type Bytes = Uint8Array<ArrayBuffer>
 
-const TEXTS: Partial<Record<FileCategory, (text: string, name: string) => Reading>> = {
+const TEXT_READERS: Partial<Record<FileCategory, (text: string, name: string) => ReadResult>> = {
   csv: readCSV,
   json: readJSON,
   html: readHTML,
@@ -38,28 +38,28 @@ const OLD_OFFICE: Signs = [
   ['Book', 'oldExcel'],
 ]
 
-const PACKAGES: Signs = [
+const UNREADABLE_PACKAGES: Signs = [
   ['xl/workbook.bin', 'binaryExcel'],
   ['ppt/presentation.xml', 'slides'],
   ['mimetype', 'openDocument'],
 ]
 
 /** Large readers are loaded when a file needs one. That fails without a network, or after an update of the page. */
-const reader = <Part>(coming: Promise<Part>) =>
-  coming.catch(() => {
+const loadReader = <Part>(loading: Promise<Part>) =>
+  loading.catch(() => {
     throw new Unreadable('notLoaded')
   })
 
 const readPackage = async (bytes: Bytes, name: string, options: ReadingOptions) => {
   const pack = openPackage(bytes)
   const { names } = pack
-  if (names.some(part => BODY.test(part))) return { category: 'docx' as const, ...(await readDOCX(pack, options)) }
+  if (names.some(part => DOCX_BODY.test(part))) return { category: 'docx' as const, ...(await readDOCX(pack, options)) }
   if (names.includes('xl/workbook.xml')) {
     // Loaded only here, since its date formats of dozens of countries take long to start.
-    const { readXLSX } = await reader(import('./xlsx'))
+    const { readXLSX } = await loadReader(import('./xlsx'))
     return { category: 'xlsx' as const, ...(await readXLSX(pack, name, options)) }
   }
-  throw new Unreadable(PACKAGES.find(([part]) => names.includes(part))?.[1] ?? 'archive')
+  throw new Unreadable(UNREADABLE_PACKAGES.find(([part]) => names.includes(part))?.[1] ?? 'archive')
 }
 
 /** Reads a file by its content. Its name only tells kinds of text apart. */
@@ -68,7 +68,7 @@ const read = async (
   name: string,
   category: FileCategory,
   options: ReadingOptions,
-): Promise<Reading & { category: FileCategory }> => {
+): Promise<ReadResult & { category: FileCategory }> => {
   if (!bytes.length) throw new Unreadable('empty')
   if (startsWith(bytes, 0x50, 0x4b, 3, 4)) return readPackage(bytes, name, options)
   const latin = new TextDecoder('latin1')
@@ -78,7 +78,7 @@ const read = async (
   }
   if (latin.decode(bytes.subarray(0, 1024)).includes('%PDF-')) {
     // Loaded only here: it is larger than all other readers together.
-    const { readPDF } = await reader(import('./pdf'))
+    const { readPDF } = await loadReader(import('./pdf'))
     return { category: 'pdf', ...(await readPDF(bytes, options)) }
   }
   const text = decodeText(bytes)
@@ -89,7 +89,7 @@ const read = async (
     : /^\s*<(!doctype html|html|head|meta|table)\b/i.test(text)
       ? 'html'
       : 'txt'
-  return { category: kind, ...(TEXTS[kind]?.(text, name) ?? { text }) }
+  return { category: kind, ...(TEXT_READERS[kind]?.(text, name) ?? { text }) }
 }
 
 const bytesOf = async (file: File) => {

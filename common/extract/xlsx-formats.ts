@@ -17,7 +17,7 @@ const localDates = (language: string) => {
 }
 
 /** Returns a function that shows a number as the workbook does: 46083 may be a date, 0.125 a percentage. */
-export const cellFormats = async (pack: Package, from1904: boolean, language: string) => {
+export const newCellFormatter = async (pack: Package, from1904: boolean, language: string) => {
   const codes = localDates(language)
   const styles: number[] = []
   let inCells = false

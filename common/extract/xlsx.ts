@@ -1,5 +1,5 @@
-import { amount, inOneLine, MAX_TEXT, type Reading, type ReadingOptions } from './document'
-import { cellFormats } from './xlsx-formats'
+import { formatNumber, inOneLine, MAX_TEXT, type ReadingOptions, type ReadResult } from './document'
+import { newCellFormatter } from './xlsx-formats'
 import { walkXml } from './xml'
 import type { Package } from './zip'
 
@@ -71,22 +71,22 @@ const LONGEST_ROW = 1_000_000
 
 /** Removes empty rows before they are parsed: people often format a sheet down to its last row, which makes a million of them. */
 async function* filledRows(pack: Package, part: string) {
-  let half = ''
+  let unfinished = ''
   for await (const piece of pack.read(part)) {
-    const text = half + piece
+    const text = unfinished + piece
     const filled = text.replace(EMPTY_ROW, '')
     pack.skip(text.length - filled.length)
-    half = filled.slice(-LONGEST_ROW).match(HALF_ROW)?.[0] ?? ''
-    if (half.length === LONGEST_ROW) half = ''
-    yield filled.slice(0, filled.length - half.length)
+    unfinished = filled.slice(-LONGEST_ROW).match(HALF_ROW)?.[0] ?? ''
+    if (unfinished.length === LONGEST_ROW) unfinished = ''
+    yield filled.slice(0, filled.length - unfinished.length)
   }
-  yield half
+  yield unfinished
 }
 
 const readSheet = async (
   pack: Package,
   { name, part }: { name: string; part: string },
-  show: (value: string | boolean, style: number) => string,
+  formatCell: (value: string | boolean, style: number) => string,
   maxCells: number,
 ): Promise<Sheet> => {
   const sheet: Sheet = { name, rows: [], cells: 0, total: 0, isCut: false }
@@ -125,7 +125,7 @@ const readSheet = async (
             : value === '' && formula && !cell.t
               ? `=${formula}`
               : !cell.t || /^[nb]$/.test(cell.t)
-                ? show(cell.t === 'b' ? value === '1' : value, Number(cell.s ?? 0))
+                ? formatCell(cell.t === 'b' ? value === '1' : value, Number(cell.s ?? 0))
                 : value
         if (shown !== '' && !sheet.isCut && row.cells.length < MAX_COLUMNS) row.cells.push({ column, value: shown })
       } else if (element === 'row' && row.cells.length) {
@@ -171,7 +171,7 @@ const sheetText = ({ name, rows, total, isCut }: Sheet, strings: Map<number, str
   const used = [...new Set(rows.flatMap(({ cells }) => cells.map(({ column }) => column)))].sort((a, b) => a - b)
   const places = new Map(used.map((column, place) => [column, place]))
   const lines: string[] = []
-  let read = 0
+  let lastRow = 0
   for (const { number, cells } of rows) {
     const values: string[] = []
     for (const { column, value } of cells) {
@@ -182,14 +182,14 @@ const sheetText = ({ name, rows, total, isCut }: Sheet, strings: Map<number, str
       values[place] = inOneLine(text)
     }
     if (room < 0) break
-    read = number
+    lastRow = number
     if (values.some(Boolean)) lines.push(Array.from(values, value => value ?? '').join(' | '))
   }
   const isShort = isCut || room < 0
   if (isShort)
     lines.push(
-      total > read
-        ? `[... ${amount(total - read)} de ${amount(total)} linhas omitidas]`
+      total > lastRow
+        ? `[... ${formatNumber(total - lastRow)} de ${formatNumber(total)} linhas omitidas]`
         : '[... as demais linhas foram omitidas]',
     )
   return { text: `=== Aba ${name} ===\n\n${lines.join('\n')}`, isShort }
@@ -199,13 +199,13 @@ export const readXLSX = async (
   pack: Package,
   fileName: string,
   { onProgress, language }: ReadingOptions,
-): Promise<Reading> => {
+): Promise<ReadResult> => {
   const { sheets: parts, from1904 } = await sheetParts(pack)
-  const show = await cellFormats(pack, from1904, language)
+  const formatCell = await newCellFormatter(pack, from1904, language)
   const sheets: Sheet[] = []
   let room = MAX_CELLS
   for (const part of parts) {
-    const sheet = await readSheet(pack, part, show, room)
+    const sheet = await readSheet(pack, part, formatCell, room)
     room -= sheet.cells
     sheets.push(sheet)
     onProgress?.(sheets.length / (parts.length + 1))
@@ -216,12 +216,12 @@ export const readXLSX = async (
   const strings = await sharedStrings(pack, needed)
 
   const texts = [`[Excel — ${fileName}]`]
-  let left = MAX_TEXT
-  let reason: Reading['reason']
+  let charsLeft = MAX_TEXT
+  let reason: ReadResult['reason']
   for (const sheet of sheets) {
     if (!sheet.rows.length && !sheet.isCut) continue
-    const { text, isShort } = sheetText(sheet, strings, left)
-    left -= text.length
+    const { text, isShort } = sheetText(sheet, strings, charsLeft)
+    charsLeft -= text.length
     if (isShort) reason = 'partial'
     texts.push(text)
   }

@@ -1,4 +1,4 @@
-import { MAX_TEXT, type Reading } from './document'
+import { MAX_TEXT, type ReadResult } from './document'
 import { local, newParser } from './markup'
 
 type Pieces = AsyncIterable<string> | Iterable<string>
@@ -40,14 +40,16 @@ const withEntities = (source: string) => {
   const start = source.search(/<!DOCTYPE/i)
   const [declared, inside = ''] = (start >= 0 && source.slice(start).match(DOCTYPE)) || []
   if (!declared) return source
-  const entities = new Map([...inside.matchAll(ENTITY)].map(([, name, one, other]) => [name, one ?? other]))
+  const entities = new Map(
+    [...inside.matchAll(ENTITY)].map(([, name, doubleQuoted, singleQuoted]) => [name, doubleQuoted ?? singleQuoted]),
+  )
   let text = source.replace(declared, '')
   let room = MAX_TEXT
   for (let depth = 0; entities.size && depth < 10; depth++) {
     let found = false
-    const filled = text.replace(REFERENCE, (all, name) => {
+    const filled = text.replace(REFERENCE, (reference, name) => {
       const value = entities.get(name)
-      if (value === undefined || (room -= value.length) < 0) return all
+      if (value === undefined || (room -= value.length) < 0) return reference
       found = true
       return value
     })
@@ -62,7 +64,7 @@ const withEntities = (source: string) => {
 const DEEPEST = 40
 
 /** Shows a document as an indented tree, or unchanged if it is broken. */
-export const readXML = (source: string): Reading => {
+export const readXML = (source: string): ReadResult => {
   const lines: string[] = []
   let depth = 0
   let text = ''

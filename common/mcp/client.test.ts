@@ -55,7 +55,7 @@ test('lists and runs tools, also after the server has forgotten the session', as
   expect(await mcp.call(server, somar, { a: 2, b: 3 })).toBe('5')
   server.forgetSessions()
   expect(await mcp.call(server, somar, { a: 4, b: 3 })).toBe('7')
-  expect(server.asked.filter(({ method }) => method === 'initialize')).toHaveLength(2)
+  expect(server.requests.filter(({ method }) => method === 'initialize')).toHaveLength(2)
 })
 
 test('asks a server of the newest revision without a greeting, and repeats arguments in headers', async () => {
@@ -124,8 +124,8 @@ test('resumes a stream that the server closed while it was working', async () =>
       const text = `depois de ${headers['last-event-id']}`
       const result = { content: [{ type: 'text', text, annotations: { audience: ['user'] } }] }
       // One message on several `data:` lines.
-      const said = JSON.stringify({ id: working, result }, null, 1)
-      answer.end(`data: ${said.replaceAll('\n', '\ndata: ')}\n\n`)
+      const message = JSON.stringify({ id: working, result }, null, 1)
+      answer.end(`data: ${message.replaceAll('\n', '\ndata: ')}\n\n`)
     }),
   )
   expect(await client().call(server, { nome: 'eco', schema: null }, {})).toBe('depois de 7')

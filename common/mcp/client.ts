@@ -1,9 +1,9 @@
-import { orStopped } from '../pause'
+import { untilAborted } from '../delay'
 import { McpFailure } from './failure'
 import { type HttpTransport, newHttpTransport } from './http'
+import { type ClientInfo, initialize, NEWEST_REVISION, newRpcConnection, type RpcConnection } from './rpc'
 import type { McpTool } from './summary'
-import { greet, type Introduction, NEWEST, newTalk, type Talk } from './talk'
-import { type Called, callTool, listTools } from './tools'
+import { type CalledTool, callTool, listTools } from './tools'
 
 /** A server's address, and the key to it. */
 export interface Server {
@@ -12,91 +12,96 @@ export interface Server {
 }
 
 /** How the client sends requests, and how it introduces itself to servers. */
-interface Caller extends Introduction {
+interface ClientOptions extends ClientInfo {
   fetch: typeof fetch
   /** Called when the server at `url` has changed its tools. */
   changed?(url: string): unknown
 }
 
-const DAY = 24 * 60 * 60_000
+const DAY_MS = 24 * 60 * 60_000
 
 /** Only servers of the newest revision return these error codes: a header doesn't match, or a capability is missing. */
 const NEWEST_CODES = [-32020, -32021]
 
 /** Finds out which revision a server speaks: the newest is tried first, then the greeting of the older ones. */
-const meet = async (talk: Talk, caller: Caller, patience: number) => {
-  const { revision } = talk
-  talk.revision = NEWEST
+const negotiateRevision = async (connection: RpcConnection, caller: ClientOptions, patience: number) => {
+  const { revision } = connection
+  connection.revision = NEWEST_REVISION
   try {
-    await talk.ask('server/discover', { patience })
-    return talk
+    await connection.request('server/discover', { patience })
+    return connection
   } catch (error) {
     const { reason, details } = error as McpFailure
     if (NEWEST_CODES.includes(details.code as number) || (details.status === 404 && details.code === -32601))
-      return talk
+      return connection
     if (['login', 'late', 'moved'].includes(reason)) throw error
   }
-  talk.revision = revision
-  await greet(talk, caller, patience)
-  return talk
+  connection.revision = revision
+  await initialize(connection, caller, patience)
+  return connection
 }
 
 /** A client for tool servers (MCP) that have a URL. It remembers which revision and session each one uses. */
-export const newMcpClient = (caller: Caller, patience: { list: number; call: number }) => {
-  const known = new Map<string, { transport: HttpTransport; talk: Promise<Talk> }>()
+export const newMcpClient = (caller: ClientOptions, patience: { list: number; call: number }) => {
+  const connections = new Map<string, { transport: HttpTransport; talk: Promise<RpcConnection> }>()
 
-  const begin = (url: string, token?: string) => {
+  const connect = (url: string, token?: string) => {
     const transport = newHttpTransport(caller.fetch, url)
     transport.token = token
-    const talk = meet(
-      newTalk(transport, caller, () => caller.changed?.(url)),
+    const talk = negotiateRevision(
+      newRpcConnection(transport, caller, () => caller.changed?.(url)),
       caller,
       patience.list,
     )
-    const begun = { transport, talk }
-    known.set(url, begun)
-    talk.catch(() => known.get(url) === begun && known.delete(url))
-    return begun
+    const cached = { transport, talk }
+    connections.set(url, cached)
+    talk.catch(() => connections.get(url) === cached && connections.delete(url))
+    return cached
   }
 
   /** Runs `work` with a server, and once more with a new session if the server has forgotten the old one. */
-  const using = async <Result>(
+  const withConnection = async <Result>(
     { url, token }: Server,
-    work: (talk: Talk) => Promise<Result>,
+    work: (connection: RpcConnection) => Promise<Result>,
     signal?: AbortSignal,
   ): Promise<Result> => {
-    const one = known.get(url) ?? begin(url, token)
-    one.transport.token = token
-    const talk = await orStopped(one.talk, signal)
+    const cached = connections.get(url) ?? connect(url, token)
+    cached.transport.token = token
+    const connection = await untilAborted(cached.talk, signal)
     try {
-      return await work(talk)
+      return await work(connection)
     } catch (error) {
-      if (!(error instanceof McpFailure && error.details.forgot)) throw error
-      const next = known.get(url)
-      return work(await orStopped((next && next !== one ? next : begin(url, token)).talk, signal))
+      if (!(error instanceof McpFailure && error.details.isSessionLost)) throw error
+      const next = connections.get(url)
+      return work(await untilAborted((next && next !== cached ? next : connect(url, token)).talk, signal))
     }
   }
 
   return {
-    tools: (server: Server): Promise<McpTool[]> => using(server, talk => listTools(talk, patience.list)),
+    tools: (server: Server): Promise<McpTool[]> =>
+      withConnection(server, connection => listTools(connection, patience.list)),
 
     /** Runs a tool. Rejects with the signal's reason if it is aborted. */
-    call: (server: Server, tool: Called, args: Record<string, unknown>, signal?: AbortSignal) =>
-      using(server, talk => callTool(talk, tool, args, { patience: patience.call, signal }), signal),
+    call: (server: Server, tool: CalledTool, args: Record<string, unknown>, signal?: AbortSignal) =>
+      withConnection(
+        server,
+        connection => callTool(connection, tool, args, { patience: patience.call, signal }),
+        signal,
+      ),
 
     /** Listens for changes of a server's tools until the connection ends. Resolves to false if the server never announces any. */
     listen(server: Server, signal: AbortSignal) {
-      const listen = async (talk: Talk) => {
-        const { revision } = talk
-        if (revision !== NEWEST) return known.get(server.url)!.transport.listen({ revision, signal })
+      const listen = async (connection: RpcConnection) => {
+        const { revision } = connection
+        if (revision !== NEWEST_REVISION) return connections.get(server.url)!.transport.listen({ revision, signal })
         const params = { notifications: { toolsListChanged: true } }
-        await talk.ask('subscriptions/listen', { params, patience: DAY, signal })
+        await connection.request('subscriptions/listen', { params, patience: DAY_MS, signal })
         return true
       }
-      return using(server, listen, signal)
+      return withConnection(server, listen, signal)
     },
 
     /** Forgets a server's session: it was removed, or another person signs in. */
-    forget: (url: string) => void known.delete(url),
+    forget: (url: string) => void connections.delete(url),
   }
 }

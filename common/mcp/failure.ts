@@ -1,4 +1,4 @@
-import { filled } from '../text'
+import { fillPlaces } from '../text'
 
 /** What people read when a tool server fails. The page replaces some of them by advice for the browser or the desktop. */
 export const REASONS = {
@@ -31,26 +31,26 @@ export const REASONS = {
 interface Details {
   values?: Record<string, string | number>
   /** The server's own error message. */
-  said?: unknown
+  serverMessage?: unknown
   /** The status of the HTTP response. */
   status?: number
   /** The code of the JSON-RPC error. */
   code?: unknown
   /** Whether the server has forgotten the session. */
-  forgot?: boolean
+  isSessionLost?: boolean
   /** The `WWW-Authenticate` header, which tells where to sign in. */
   challenge?: string
 }
 
 export class McpFailure extends Error {
   /** The server's own error message; empty if it sent none. */
-  readonly said: string
+  readonly serverMessage: string
   constructor(
     readonly reason: keyof typeof REASONS,
     readonly details: Details = {},
   ) {
-    const said = typeof details.said === 'string' ? details.said.trim().slice(0, 4000) : ''
-    super(said || filled(REASONS[reason], details.values))
-    this.said = said
+    const text = typeof details.serverMessage === 'string' ? details.serverMessage.trim().slice(0, 4000) : ''
+    super(text || fillPlaces(REASONS[reason], details.values))
+    this.serverMessage = text
   }
 }

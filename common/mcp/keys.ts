@@ -1,30 +1,30 @@
 import type { Server } from './client'
 import { McpFailure } from './failure'
-import type { Keeper } from './kept'
-import { renew } from './login'
+import { renewToken } from './login'
+import type { McpStore } from './store'
 
 /** A key is renewed this long before it expires, in ms. */
-const MARGIN = 30_000
+const RENEWAL_MARGIN_MS = 30_000
 
 /** The copy of servers and keys that the account's devices share. */
-export interface Copy {
+export interface AccountCopy {
   /** Sends the changes of this device. */
   push(): void
   /** Loads the changes of other devices, unless that was done a short while ago. `atOnce` always loads them. */
   pull(atOnce?: boolean): Promise<void>
 }
 
-const keyTo = ({ keep }: Keeper, url: string) => keep(({ keys }) => keys[url])
+const keyTo = ({ keep }: McpStore, url: string) => keep(({ keys }) => keys[url])
 
 /** Renews a key if the provider allows it, and returns the one to use. Only one of several windows sends the request. */
-const renewed = (keeper: Keeper, url: string, old: string, copy: Copy) =>
-  keeper.inTurn(url, async () => {
-    const key = await keyTo(keeper, url)
+const renewKey = (store: McpStore, url: string, old: string, copy: AccountCopy) =>
+  store.runLocked(url, async () => {
+    const key = await keyTo(store, url)
     if (key?.access !== old || !key.refresh || !key.from) return key?.access
     const { provider, client } = key.from
-    const token = await renew(keeper.fetch, provider, client, key.refresh, url).catch(() => null)
+    const token = await renewToken(store.fetch, provider, client, key.refresh, url).catch(() => null)
     if (!token) return old
-    await keeper.keep(({ keys }) => {
+    await store.keep(({ keys }) => {
       keys[url] = { ...token, from: key.from }
     })
     copy.push()
@@ -32,30 +32,30 @@ const renewed = (keeper: Keeper, url: string, old: string, copy: Copy) =>
   })
 
 /** After a refusal, looks whether another device has a newer key. */
-const newerKey = async (keeper: Keeper, url: string, refused: string, copy: Copy) => {
-  await keeper.keep(({ keys }) => {
+const newerKey = async (store: McpStore, url: string, refused: string, copy: AccountCopy) => {
+  await store.keep(({ keys }) => {
     if (keys[url]?.access === refused) keys[url].refused = true
   })
   await copy.pull(true)
-  return (await keyTo(keeper, url))?.access
+  return (await keyTo(store, url))?.access
 }
 
 /** Runs `work` with the account's key to a server. A key that has expired or is refused is replaced once. */
 export const withKey = async <Result>(
-  keeper: Keeper,
+  store: McpStore,
   url: string,
-  copy: Copy,
+  copy: AccountCopy,
   work: (server: Server) => Promise<Result>,
 ) => {
-  const key = await keyTo(keeper, url)
-  const isOver = key?.refresh && key.until && key.until - MARGIN < Date.now()
-  const token = isOver ? await renewed(keeper, url, key.access, copy) : key?.access
+  const key = await keyTo(store, url)
+  const isOver = key?.refresh && key.until && key.until - RENEWAL_MARGIN_MS < Date.now()
+  const token = isOver ? await renewKey(store, url, key.access, copy) : key?.access
   try {
     return await work({ url, token })
   } catch (error) {
     if (!(error instanceof McpFailure) || error.reason !== 'login' || !token) throw error
-    let next = key?.refresh ? await renewed(keeper, url, token, copy) : token
-    if (next === token) next = await newerKey(keeper, url, token, copy)
+    let next = key?.refresh ? await renewKey(store, url, token, copy) : token
+    if (next === token) next = await newerKey(store, url, token, copy)
     if (!next || next === token) throw error
     return work({ url, token: next })
   }

@@ -2,10 +2,10 @@ import { expect, test } from 'vitest'
 import { startToolServer } from '../../journeys/tool-server'
 import { newMcpClient } from './client'
 import type { McpFailure } from './failure'
-import { type Keeper, type Kept, nothingKept } from './kept'
 import { withKey } from './keys'
 import { findProvider, finishLogin, issuerAddresses, newLogin, resourceAddresses } from './login'
 import { beginLogin, completeLogin } from './signing-in'
+import { emptyMcpData, type McpData, type McpStore } from './store'
 
 test.each([
   [
@@ -50,25 +50,29 @@ test.each([
   expect(issuerAddresses(issuer)).toEqual(addresses)
 })
 
-const keeperOf = (kept: Kept): Keeper => ({ fetch, keep: async work => work(kept), inTurn: (_, work) => work() })
+const storeOf = (data: McpData): McpStore => ({
+  fetch,
+  keep: async work => work(data),
+  runLocked: (_, work) => work(),
+})
 
 test('signs in at a tool server, uses its tools, and renews an expired key', async () => {
   const server = await startToolServer({ login: true })
   const mcp = newMcpClient({ fetch, name: 'Velmora-Web', version: '1.0.0' }, { list: 3000, call: 3000 })
-  const kept = nothingKept()
-  const keeper = keeperOf(kept)
-  const tools = () => withKey(keeper, server.url, { push() {}, async pull() {} }, mcp.tools)
+  const data = emptyMcpData()
+  const store = storeOf(data)
+  const tools = () => withKey(store, server.url, { push() {}, async pull() {} }, mcp.tools)
   const refusal: McpFailure = await tools().catch(error => error)
   expect(refusal.reason).toBe('login')
 
-  const login = await beginLogin(keeper, 'http://127.0.0.1:7777/callback', server.url, refusal.details.challenge)
+  const login = await beginLogin(store, 'http://127.0.0.1:7777/callback', server.url, refusal.details.challenge)
   const page = await (await fetch(login.address)).text()
   const back = new URL(page.match(/href="([^"]+)"/)![1].replaceAll('&amp;', '&')).searchParams
-  const thief = structuredClone(kept)
+  const thief = structuredClone(data)
   thief.logins[login.state].verifier = 'x'.repeat(43)
-  await expect(completeLogin(keeperOf(thief), back)).rejects.toThrow('HTTP 400')
-  await completeLogin(keeper, back)
-  await expect(completeLogin(keeper, back)).rejects.toThrow('já usado')
+  await expect(completeLogin(storeOf(thief), back)).rejects.toThrow('HTTP 400')
+  await completeLogin(store, back)
+  await expect(completeLogin(store, back)).rejects.toThrow('já usado')
   expect(await tools()).toHaveLength(1)
 
   server.login.keys.clear()
@@ -119,8 +123,8 @@ test.each([
     client: { id: 'v' },
   })
   const answer = new URLSearchParams({ code: 'c', ...(iss && { iss }) })
-  const gives: typeof fetch = async () => Response.json({ access_token: 'chave' })
-  const access = await finishLogin(gives, login, answer).then(
+  const fetchToken: typeof fetch = async () => Response.json({ access_token: 'chave' })
+  const access = await finishLogin(fetchToken, login, answer).then(
     token => token.access,
     error => error.reason,
   )

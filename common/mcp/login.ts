@@ -1,6 +1,6 @@
 import { isSafeAddress, urlOf } from './address'
 import { McpFailure } from './failure'
-import { readJson, type Sent } from './reading'
+import { readJson, type UntrustedJson } from './reading'
 
 /** A sign-in provider (OAuth) of a tool server, by its published metadata. */
 export interface Provider {
@@ -41,8 +41,8 @@ export interface Login {
 
 type Fetch = typeof fetch
 
-const LOOK_UP = 8000
-const EXCHANGE = 10_000
+const LOOKUP_TIMEOUT_MS = 8000
+const EXCHANGE_TIMEOUT_MS = 10_000
 
 const wellKnown = (name: string, { origin, pathname }: URL) =>
   `${origin}/.well-known/${name}${pathname === '/' ? '' : pathname.replace(/\/$/, '')}`
@@ -50,31 +50,35 @@ const wellKnown = (name: string, { origin, pathname }: URL) =>
 /** The URLs where a tool server may publish its sign-in provider, the one that its refusal names first. */
 export const resourceAddresses = (server: string, challenge = ''): string[] => {
   const url = new URL(server)
-  const named = /resource_metadata\s*=\s*(?:"([^"]*)"|([^\s,"]+))/i.exec(challenge)
-  const all = [
-    named?.[1] ?? named?.[2],
+  const inChallenge = /resource_metadata\s*=\s*(?:"([^"]*)"|([^\s,"]+))/i.exec(challenge)
+  const addresses = [
+    inChallenge?.[1] ?? inChallenge?.[2],
     wellKnown('oauth-protected-resource', url),
     wellKnown('oauth-protected-resource', new URL(url.origin)),
   ]
-  return [...new Set(all)].filter(isSafeAddress)
+  return [...new Set(addresses)].filter(isSafeAddress)
 }
 
 /** The URLs where a provider may publish its metadata. Each standard puts the issuer's path elsewhere. */
 export const issuerAddresses = (issuer: string): string[] => {
   const url = new URL(issuer)
-  const all = [
+  const addresses = [
     wellKnown('oauth-authorization-server', url),
     wellKnown('openid-configuration', url),
     `${issuer.replace(/\/$/, '')}/.well-known/openid-configuration`,
   ]
-  return [...new Set(all)]
+  return [...new Set(addresses)]
 }
 
 /** Returns the first metadata that can be read and used. */
-const firstOf = async <Found>(fetch: Fetch, addresses: string[], use: (sent: Sent) => Found | undefined) => {
+const fetchFirst = async <Found>(
+  fetch: Fetch,
+  addresses: string[],
+  parse: (metadata: UntrustedJson) => Found | undefined,
+) => {
   for (const address of addresses) {
-    const found = await fetch(address, { signal: AbortSignal.timeout(LOOK_UP) })
-      .then(async answer => (answer.ok ? use(await readJson(answer)) : undefined))
+    const found = await fetch(address, { signal: AbortSignal.timeout(LOOKUP_TIMEOUT_MS) })
+      .then(async answer => (answer.ok ? parse(await readJson(answer)) : undefined))
       // Most servers have only one of the URLs, and some don't let pages of other sites read it.
       .catch(() => undefined)
     if (found) return found
@@ -87,39 +91,43 @@ const isList = (value: unknown): value is string[] =>
 const withoutSlash = (address: unknown) => `${address}`.replace(/\/$/, '')
 
 /** Metadata that names another issuer is refused: it could send the sign-in, and its key, to somebody else. */
-const names = (sent: Sent, issuer: string) => withoutSlash(sent?.issuer) === withoutSlash(issuer)
+const isFromIssuer = (metadata: UntrustedJson, issuer: string) =>
+  withoutSlash(metadata?.issuer) === withoutSlash(issuer)
 
 const providerOf =
   (issuer: string, scope: string | undefined) =>
-  (sent: Sent): Provider | undefined => {
-    const { authorization_endpoint: authorize, token_endpoint: token, registration_endpoint: register } = sent ?? {}
-    if (!names(sent, issuer) || !isSafeAddress(authorize) || !isSafeAddress(token)) return
+  (metadata: UntrustedJson): Provider | undefined => {
+    const { authorization_endpoint: authorize, token_endpoint: token, registration_endpoint: register } = metadata ?? {}
+    if (!isFromIssuer(metadata, issuer) || !isSafeAddress(authorize) || !isSafeAddress(token)) return
     const scopes = new Set(scope?.split(' ').filter(Boolean))
-    if (isList(sent.scopes_supported) && sent.scopes_supported.includes('offline_access')) scopes.add('offline_access')
+    if (isList(metadata.scopes_supported) && metadata.scopes_supported.includes('offline_access'))
+      scopes.add('offline_access')
     return {
-      issuer: sent.issuer,
+      issuer: metadata.issuer,
       authorize,
       token,
       register: isSafeAddress(register) ? register : undefined,
       scope: [...scopes].join(' ') || undefined,
-      namesItself: sent.authorization_response_iss_parameter_supported === true,
+      namesItself: metadata.authorization_response_iss_parameter_supported === true,
     }
   }
 
 /** Finds the sign-in provider of a tool server. `challenge` is the `WWW-Authenticate` header of its refusal. */
 export const findProvider = async (fetch: Fetch, server: string, challenge = ''): Promise<Provider> => {
-  const asked = /\bscope\s*=\s*"([^"]*)"/i.exec(challenge)?.[1]
-  const described = await firstOf(fetch, resourceAddresses(server, challenge), sent => {
-    const issuer = isList(sent?.authorization_servers) && sent.authorization_servers.find(isSafeAddress)
-    return issuer && { issuer, scope: isList(sent.scopes_supported) ? sent.scopes_supported.join(' ') : undefined }
+  const challengeScope = /\bscope\s*=\s*"([^"]*)"/i.exec(challenge)?.[1]
+  const resource = await fetchFirst(fetch, resourceAddresses(server, challenge), metadata => {
+    const issuer = isList(metadata?.authorization_servers) && metadata.authorization_servers.find(isSafeAddress)
+    return (
+      issuer && { issuer, scope: isList(metadata.scopes_supported) ? metadata.scopes_supported.join(' ') : undefined }
+    )
   })
-  const own = urlOf(server)!.origin
+  const ownOrigin = urlOf(server)!.origin
   let misnamed: string | undefined
-  for (const issuer of new Set([described?.issuer ?? own, own])) {
-    const use = providerOf(issuer, asked ?? described?.scope)
-    const provider = await firstOf(fetch, issuerAddresses(issuer), sent => {
-      if (sent?.authorization_endpoint && !names(sent, issuer)) misnamed ??= issuer
-      return use(sent)
+  for (const issuer of new Set([resource?.issuer ?? ownOrigin, ownOrigin])) {
+    const parse = providerOf(issuer, challengeScope ?? resource?.scope)
+    const provider = await fetchFirst(fetch, issuerAddresses(issuer), metadata => {
+      if (metadata?.authorization_endpoint && !isFromIssuer(metadata, issuer)) misnamed ??= issuer
+      return parse(metadata)
     })
     if (provider) return provider
   }
@@ -137,7 +145,7 @@ const post = async (fetch: Fetch, address: string, body: URLSearchParams | Recor
     },
     body: isForm ? body : JSON.stringify(body),
     redirect: 'error',
-    signal: AbortSignal.timeout(EXCHANGE),
+    signal: AbortSignal.timeout(EXCHANGE_TIMEOUT_MS),
   }).catch(() => {
     throw new McpFailure('unreachable')
   })
@@ -145,7 +153,7 @@ const post = async (fetch: Fetch, address: string, body: URLSearchParams | Recor
 }
 
 /** Registers the program at a provider. */
-export const register = async (fetch: Fetch, { register }: Provider, redirect: string): Promise<Client> => {
+export const registerClient = async (fetch: Fetch, { register }: Provider, redirect: string): Promise<Client> => {
   if (!register) throw new McpFailure('unregistered')
   const { ok, status, sent } = await post(fetch, register, {
     client_name: 'Velmora',
@@ -168,8 +176,8 @@ const base64url = (bytes: Uint8Array) =>
 
 const randomText = (bytes: number) => base64url(crypto.getRandomValues(new Uint8Array(bytes)))
 
-export const newLogin = (about: Omit<Login, 'state' | 'verifier'>): Login => ({
-  ...about,
+export const newLogin = (fields: Omit<Login, 'state' | 'verifier'>): Login => ({
+  ...fields,
   verifier: randomText(32),
   state: randomText(16),
 })
@@ -221,5 +229,5 @@ export const finishLogin = async (fetch: Fetch, login: Login, answer: URLSearchP
 }
 
 /** Renews an expired token. */
-export const renew = (fetch: Fetch, provider: Provider, client: Client, refresh: string, resource: string) =>
+export const renewToken = (fetch: Fetch, provider: Provider, client: Client, refresh: string, resource: string) =>
   tokenFrom(fetch, provider, client, { grant_type: 'refresh_token', refresh_token: refresh, resource })

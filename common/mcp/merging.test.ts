@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import type { Key } from './kept'
-import { exchanged, merged } from './merging'
+import { mergeServers, syncServers } from './merging'
 import type { OwnServer } from './servers'
+import type { Key } from './store'
 
 const server = (nome: string, more: Partial<OwnServer> = {}): OwnServer => ({
   nome,
@@ -49,7 +49,7 @@ test.each<[string, OwnServer[], OwnServer[], OwnServer[]]>([
     [server('a', { addedAt: 3 })],
   ],
 ])('%s', (_, here, there, both) => {
-  expect(merged(here, there)).toEqual(both)
+  expect(mergeServers(here, there)).toEqual(both)
 })
 
 test.each<[string, Key | undefined, string | undefined, string | undefined, string | undefined]>([
@@ -62,7 +62,7 @@ test.each<[string, Key | undefined, string | undefined, string | undefined, stri
 ])('a device that %s', (_, key, token, here, there) => {
   const a = server('a')
   const kept = { servers: [a], keys: key ? { [a.url]: key } : {}, clients: {}, logins: {} }
-  const [copy] = exchanged(kept, [{ ...a, token }])
+  const [copy] = syncServers(kept, [{ ...a, token }])
   expect([kept.keys[a.url]?.access, copy.token]).toEqual([here, there])
   expect(kept.servers).toEqual([a])
 })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { readable } from './result'
+import { extractPictures } from './result'
 
 const long = 'x'.repeat(4000)
 const png = { mimeType: 'image/png' }
@@ -25,5 +25,5 @@ test.each([
     [],
   ],
 ])('%s', (_, result, text, pictures) => {
-  expect(readable(result)).toEqual({ text, pictures })
+  expect(extractPictures(result)).toEqual({ text, pictures })
 })

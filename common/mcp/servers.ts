@@ -21,12 +21,12 @@ export const DistributedServer = v.object({
 export type DistributedServer = v.InferOutput<typeof DistributedServer>
 
 /** A distributed server, as people get it. */
-export interface GivenServer extends DistributedServer {
+export interface ReceivedServer extends DistributedServer {
   /** Since when they have it, in ms; set anew when it was changed, or removed and added again. Absent for old entries. */
   addedAt?: number
 }
 
-export const distributedServers = route('/me/mcp-list').answers<{ servers: GivenServer[] }>()
+export const distributedServers = route('/me/mcp-list').answers<{ servers: ReceivedServer[] }>()
 
 /** A person's own server with a URL, shared by their devices. Removed ones stay listed, or a device would add them again. */
 const OwnServer = v.object({
@@ -41,7 +41,7 @@ const OwnServer = v.object({
 })
 export type OwnServer = v.InferOutput<typeof OwnServer>
 /** An own server as the page hands it to the desktop, with its key. */
-export type SharedServer = v.InferInput<typeof OwnServer>
+export type OwnServerInput = v.InferInput<typeof OwnServer>
 
 export const readOwnServers = route('/me/mcp-nuvem-get').answers<{ lista?: OwnServer[] }>()
 export const saveOwnServers = route('/me/mcp-nuvem-set', {

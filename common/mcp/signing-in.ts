@@ -1,44 +1,44 @@
 import { McpFailure } from './failure'
-import type { Keeper } from './kept'
-import { findProvider, finishLogin, loginAddress, newLogin, type Provider, register } from './login'
+import { findProvider, finishLogin, loginAddress, newLogin, type Provider, registerClient } from './login'
+import type { McpStore } from './store'
 
 /* A sign-in (OAuth) begins here, goes on at the provider, and ends when the provider sends the person back. */
 
 /** The most sign-ins that wait for an answer. People who close the provider's window leave theirs behind. */
-const OPEN = 10
+const MAX_PENDING_LOGINS = 10
 
-const joined = (...scopes: (string | undefined)[]) =>
+const joinScopes = (...scopes: (string | undefined)[]) =>
   [...new Set(scopes.flatMap(scope => scope?.split(' ') ?? []))].join(' ') || undefined
 
 /**
  * The program registers for each server separately. Otherwise a server could name another server's provider, which already trusts
  * the program, and get the key to that server without a question.
  */
-const clientPlace = ({ issuer }: Provider, url: string) => `${issuer} ${url}`
+const clientKey = ({ issuer }: Provider, url: string) => `${issuer} ${url}`
 
 /** Begins a sign-in, and returns the URL to open. `challenge` is the header of the server's refusal. */
-export const beginLogin = async ({ fetch, keep }: Keeper, redirect: string, url: string, challenge?: string) => {
+export const beginLogin = async ({ fetch, keep }: McpStore, redirect: string, url: string, challenge?: string) => {
   const provider = await findProvider(fetch, url, challenge)
   // The provider may have deleted the registration, which it tells only the person. So it is reused only after a success.
-  const place = clientPlace(provider, url)
-  const known = await keep(({ clients, keys }) => {
-    const client = clients[place]
-    delete clients[place]
+  const key = clientKey(provider, url)
+  const knownClient = await keep(({ clients, keys }) => {
+    const client = clients[key]
+    delete clients[key]
     // A server that asks for one more scope still needs those that the last key had.
-    provider.scope = joined(provider.scope, keys[url]?.from?.provider.scope)
+    provider.scope = joinScopes(provider.scope, keys[url]?.from?.provider.scope)
     return client
   })
-  const client = known ?? (await register(fetch, provider, redirect))
+  const client = knownClient ?? (await registerClient(fetch, provider, redirect))
   const login = newLogin({ redirect, resource: url, provider, client })
-  await keep(kept => {
-    const others = Object.entries(kept.logins).slice(1 - OPEN)
-    kept.logins = { ...Object.fromEntries(others), [login.state]: login }
+  await keep(data => {
+    const others = Object.entries(data.logins).slice(1 - MAX_PENDING_LOGINS)
+    data.logins = { ...Object.fromEntries(others), [login.state]: login }
   })
   return { state: login.state, address: await loginAddress(login) }
 }
 
 /** Exchanges the provider's answer for a key, stores it, and returns the server's URL. */
-export const completeLogin = async ({ fetch, keep }: Keeper, answer: URLSearchParams) => {
+export const completeLogin = async ({ fetch, keep }: McpStore, answer: URLSearchParams) => {
   const state = answer.get('state') ?? ''
   const code = answer.get('code')
   const login = await keep(({ logins }) => {
@@ -49,7 +49,8 @@ export const completeLogin = async ({ fetch, keep }: Keeper, answer: URLSearchPa
   })
   // Without a sign-in that the person began, anybody may have made up the URL, so none of its text is shown.
   if (!login) throw new McpFailure(state && code ? 'usedLogin' : 'cancelled')
-  if (!code) throw new McpFailure('cancelled', { said: answer.get('error_description') || answer.get('error') })
+  if (!code)
+    throw new McpFailure('cancelled', { serverMessage: answer.get('error_description') || answer.get('error') })
   const { resource, provider, client } = login
   const token = await finishLogin(fetch, login, answer)
   await keep(({ keys, clients, logins }) => {
@@ -57,7 +58,7 @@ export const completeLogin = async ({ fetch, keep }: Keeper, answer: URLSearchPa
     if (!logins[state]) return
     delete logins[state]
     keys[resource] = { ...token, from: { provider, client } }
-    clients[clientPlace(provider, resource)] = client
+    clients[clientKey(provider, resource)] = client
   })
   return resource
 }

@@ -1,4 +1,4 @@
-import { sealOf } from '../print'
+import { secureHashOf } from '../hash'
 
 /** A tool, as its server describes it. The description may be a lie. */
 export interface McpTool {
@@ -34,8 +34,8 @@ export interface McpServerSummary {
  * Identifies the tool that a person approves, by its names and a hash of its description. If the tool or its server changes, the
  * approval no longer applies. The pattern always begins with both names.
  */
-export const patternOf = ({ nome, id }: Pick<McpServerSummary, 'nome' | 'id'>, tool: McpTool) =>
-  JSON.stringify([nome, tool.nome, sealOf([id, tool])])
+export const approvalPattern = ({ nome, id }: Pick<McpServerSummary, 'nome' | 'id'>, tool: McpTool) =>
+  JSON.stringify([nome, tool.nome, secureHashOf([id, tool])])
 
 /** A tool server in the configuration of `opencode`. */
 export type OpencodeServer =

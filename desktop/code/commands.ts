@@ -1,42 +1,42 @@
 import { COMMAND_RUNS, type TerminalChunk, type TerminalEnd, type VelmoraCode } from '../../common/desktop'
-import { newNotice } from '../../common/notice'
+import { newEvent } from '../../common/event'
 import type { Account } from '../account'
-import type { Folders } from '../folders'
+import type { PickedFolders } from '../folders'
 import { type Program, startProgram } from '../process'
 
 /** How long output is collected before the page gets it, in ms, and to how many characters it is cut if that is too much. */
-const [EVERY, MOST] = [50, 64 * 1024]
+const [SEND_EVERY_MS, MAX_CHUNK_CHARS] = [50, 64 * 1024]
 /** How many characters of output are kept for a page that is reloaded, and how many each piece counts in addition. */
-const [KEPT, PIECE] = [400_000, 100]
+const [MAX_KEPT_CHARS, PIECE_OVERHEAD_CHARS] = [400_000, 100]
 /** How many characters the page can process in a millisecond. Faster output would keep arriving long after its end. */
-const PACE = 400
+const PAGE_CHARS_PER_MS = 400
 
 /** Collects output, and passes it on at intervals. If there is too much, only the latest part is passed on. */
-const gatherer = (hand: (canal: TerminalChunk['canal'], texto: string) => void) => {
-  let gathered: Pick<TerminalChunk, 'canal' | 'texto'>[] = []
+const newOutputBuffer = (send: (canal: TerminalChunk['canal'], texto: string) => void) => {
+  let pending: Pick<TerminalChunk, 'canal' | 'texto'>[] = []
   let timer: ReturnType<typeof setTimeout> | undefined
   /** The time at which the page will have processed the previous output. */
-  let ready = 0
+  let readyAt = 0
   const flush = () => {
     clearTimeout(timer)
     timer = undefined
-    const pieces = gathered
-    gathered = []
-    ready = Date.now()
+    const pieces = pending
+    pending = []
+    readyAt = Date.now()
     for (const { canal, texto } of pieces) {
-      hand(canal, texto)
-      ready += texto.length / PACE
+      send(canal, texto)
+      readyAt += texto.length / PAGE_CHARS_PER_MS
     }
   }
   const add = (canal: TerminalChunk['canal'], text: string) => {
-    const last = gathered.at(-1)
+    const last = pending.at(-1)
     if (last?.canal === canal) last.texto += text
-    else gathered.push({ canal, texto: text })
-    const newest = gathered.at(-1)!
-    if (newest.texto.length > 2 * MOST) newest.texto = `[…]${newest.texto.slice(-MOST)}`
+    else pending.push({ canal, texto: text })
+    const newest = pending.at(-1)!
+    if (newest.texto.length > 2 * MAX_CHUNK_CHARS) newest.texto = `[…]${newest.texto.slice(-MAX_CHUNK_CHARS)}`
     // Many short pieces that alternate between the channels have to be limited, too.
-    if (gathered.length > 1000) gathered.shift()
-    timer ??= setTimeout(flush, Math.max(EVERY, ready - Date.now()))
+    if (pending.length > 1000) pending.shift()
+    timer ??= setTimeout(flush, Math.max(SEND_EVERY_MS, readyAt - Date.now()))
   }
   return { add, flush }
 }
@@ -56,33 +56,35 @@ const shellFor = (command: string): [string, string[]] =>
     : ['/bin/sh', ['-c', command]]
 
 /** Runs the person's commands, one at a time: two in one folder would get in each other's way. */
-export const newCommands = (folders: Folders, account: Account) => {
-  const chunks = newNotice<[TerminalChunk]>()
-  const ends = newNotice<[TerminalEnd]>()
+export const newCommands = (folders: PickedFolders, account: Account) => {
+  const chunks = newEvent<[TerminalChunk]>()
+  const ends = newEvent<[TerminalEnd]>()
   let current: Program | undefined
-  let last = 0
-  let said: (TerminalChunk | TerminalEnd)[] = []
-  const keep = (news: TerminalChunk | TerminalEnd) => {
-    said.push(news)
+  let lastId = 0
+  let keptOutput: (TerminalChunk | TerminalEnd)[] = []
+  const keep = (entry: TerminalChunk | TerminalEnd) => {
+    keptOutput.push(entry)
     let length = 0
-    const first = said.findLastIndex(one => (length += PIECE + ('texto' in one ? one.texto.length : 0)) > KEPT)
-    said = said.slice(first + 1)
+    const lastDropped = keptOutput.findLastIndex(
+      one => (length += PIECE_OVERHEAD_CHARS + ('texto' in one ? one.texto.length : 0)) > MAX_KEPT_CHARS,
+    )
+    keptOutput = keptOutput.slice(lastDropped + 1)
   }
   account.onChange(() => {
-    said = []
+    keptOutput = []
     void current?.stop()
   })
 
   return {
     async termRun(comando, pasta) {
       if (!comando?.trim()) throw new Error('Comando vazio.')
-      const cwd = folders.find(pasta)
+      const cwd = folders.resolve(pasta)
       if (!cwd) throw new Error('Abra uma pasta de projeto antes.')
       if (current) throw new Error(COMMAND_RUNS)
-      const id = ++last
+      const id = ++lastId
       // The next account must not see what the command prints while it ends.
       const owner = account.id
-      const { add, flush } = gatherer((canal, texto) => {
+      const { add, flush } = newOutputBuffer((canal, texto) => {
         if (account.id !== owner) return
         const chunk = { id, pasta, canal, texto }
         keep(chunk)
@@ -111,9 +113,9 @@ export const newCommands = (folders: Folders, account: Account) => {
       void current?.stop()
       return { parado: !!current }
     },
-    termSaid: async () => said,
+    termSaid: async () => keptOutput,
     async termForget(pasta) {
-      said = said.filter(one => one.pasta !== pasta)
+      keptOutput = keptOutput.filter(one => one.pasta !== pasta)
     },
     onTermData: chunks.on,
     onTermEnd: ends.on,

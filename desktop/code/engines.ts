@@ -1,11 +1,11 @@
 import type { CodeEngine, CodeStartConfig, EngineEvent, EngineHost, EngineId } from '../../common/coding'
 import { ENGINE_ENDED, type VelmoraCode } from '../../common/desktop'
-import { newNotice } from '../../common/notice'
+import { newEvent } from '../../common/event'
 import type { Account } from '../account'
 import { findOpencode } from '../engine/opencode'
 import { projectRoutes } from '../engine/project-routes'
 import { newRouter } from '../engine/routes'
-import { newLog } from './log'
+import { newEventLog } from './event-log'
 
 interface Options {
   engines: Record<EngineId, CodeEngine>
@@ -15,9 +15,9 @@ interface Options {
 
 /** Lets the page work with one engine at a time: the one that was started last. */
 export const newEngines = ({ engines, account, host }: Options) => {
-  const events = newNotice<[EngineEvent]>()
-  const errors = newNotice<[string]>()
-  const log = newLog()
+  const events = newEvent<[EngineEvent]>()
+  const errors = newEvent<[string]>()
+  const log = newEventLog()
   let active = engines.opencode
 
   engines.opencode.onMorte(code => errors.tell(`${ENGINE_ENDED}${code === null ? '' : ` (código ${code})`}`))
@@ -27,7 +27,7 @@ export const newEngines = ({ engines, account, host }: Options) => {
     log.forget()
     return { ok: true as const }
   }
-  const own = newRouter({
+  const ownRoute = newRouter({
     ...projectRoutes(host),
     'GET /api/session/{id}/events'({ id, query }) {
       const session = active.status().sessions.find(one => one.id === id)
@@ -38,15 +38,15 @@ export const newEngines = ({ engines, account, host }: Options) => {
 
   return {
     async start(config: CodeStartConfig = {}) {
-      const before = active
+      const previous = active
       active = config.motor === 'harness' ? engines.harness : engines.opencode
       // The new engine starts even if the old one can't be stopped.
-      if (before !== active) await before.stop().catch(() => {})
+      if (previous !== active) await previous.stop().catch(() => {})
       return active.start({ ...config, ...host })
     },
     stop,
     status: async () => ({ ...active.status(), hasOpencode: !!findOpencode() }),
-    request: async (metodo, rota, corpo) => own(metodo, rota, corpo) ?? active.request(metodo, rota, corpo),
+    request: async (metodo, rota, corpo) => ownRoute(metodo, rota, corpo) ?? active.request(metodo, rota, corpo),
     async subscribe() {
       await active.subscribeEvents(event => events.tell(log.add(event)), errors.tell)
       return { ok: true }

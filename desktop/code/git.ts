@@ -1,86 +1,86 @@
 import { createReadStream, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ChangedFile, VelmoraCode } from '../../common/desktop'
-import { type Folders, isWithin, realPath } from '../folders'
+import { isWithin, type PickedFolders, realPath } from '../folders'
 import { startProgram } from '../process'
 
 /** How long git may run, in ms, and how many characters of its output are read. */
-const [PATIENCE, MOST] = [15_000, 16 * 1024 * 1024]
+const [TIMEOUT_MS, MAX_OUTPUT] = [15_000, 16 * 1024 * 1024]
 /** How many lines of a new file are counted, and how many are shown. */
-const [COUNTED, SHOWN] = [20_000, 3000]
+const [MAX_COUNTED_LINES, MAX_SHOWN_LINES] = [20_000, 3000]
 /** How long the lines of new files are counted, in ms. Without a .gitignore, there may be tens of thousands of files. */
-const COUNTING = 1000
+const MAX_COUNTING_MS = 1000
 
 /**
  * Git must not run anything that the repository's own settings name: no watcher, hook, pager or filter, and no download of
  * missing objects.
  */
-const QUIET = '--no-pager --no-optional-locks --literal-pathspecs -c core.fsmonitor=false -c core.quotePath=false'
-  .split(' ')
-  .concat('-c', `core.hooksPath=${process.platform === 'win32' ? 'NUL' : '/dev/null'}`)
+const SAFE_OPTIONS =
+  '--no-pager --no-optional-locks --literal-pathspecs -c core.fsmonitor=false -c core.quotePath=false'
+    .split(' ')
+    .concat('-c', `core.hooksPath=${process.platform === 'win32' ? 'NUL' : '/dev/null'}`)
 const ENVIRONMENT = { GIT_ALLOW_PROTOCOL: 'none', GIT_NO_LAZY_FETCH: '1', GIT_TERMINAL_PROMPT: '0' }
 
 /** Runs git, and resolves to its output, which is cut if it is too long or git too slow. Null if git can't be started. */
-const ask = async (cwd: string, args: string[], settings = {}) => {
-  let said = ''
-  const { ended, stop } = startProgram('git', [...QUIET, ...args], {
+const gitOutput = async (cwd: string, args: string[], settings = {}) => {
+  let output = ''
+  const { ended, stop } = startProgram('git', [...SAFE_OPTIONS, ...args], {
     cwd,
     env: { ...ENVIRONMENT, ...settings },
-    until: AbortSignal.timeout(PATIENCE),
+    until: AbortSignal.timeout(TIMEOUT_MS),
     onOutput(text) {
-      said += text
-      if (said.length > MOST) void stop()
+      output += text
+      if (output.length > MAX_OUTPUT) void stop()
     },
   })
   const { error, signal } = await ended
-  return error ? null : { said: said.slice(0, MOST), isWhole: !signal && said.length <= MOST }
+  return error ? null : { said: output.slice(0, MAX_OUTPUT), isWhole: !signal && output.length <= MAX_OUTPUT }
 }
 
-const run = async (...asked: Parameters<typeof ask>) => (await ask(...asked))?.said ?? null
+const run = async (...args: Parameters<typeof gitOutput>) => (await gitOutput(...args))?.said ?? null
 
 /** Splits output in which each part ends with a zero byte, since paths may contain any other one. */
-const records = (text: string) => text.split('\0').slice(0, -1)
+const splitAtZeros = (text: string) => text.split('\0').slice(0, -1)
 
 /**
  * Returns variables that switch off the filters in the repository's own settings. The person's own filters stay, except for Git
  * LFS if the repository gives it extensions, since these are programs too. Null if there are too many settings to check.
  */
-const withoutFilters = async (cwd: string) => {
+const environmentWithoutFilters = async (cwd: string) => {
   const args = ['config', '--show-scope', '--name-only', '-z', '--get-regexp', '^(filter|lfs\\.extension)\\.']
-  const found = await ask(cwd, args)
+  const found = await gitOutput(cwd, args)
   if (!found?.isWhole) return null
-  const all = records(found.said)
+  const fields = splitAtZeros(found.said)
   const names = new Set<string>()
-  for (let at = 0; at < all.length; at += 2) {
-    if (!/^(local|worktree)$/.test(all[at])) continue
-    names.add(all[at + 1].startsWith('lfs.') ? 'filter.lfs' : all[at + 1].replace(/\.[^.]*$/, ''))
+  for (let at = 0; at < fields.length; at += 2) {
+    if (!/^(local|worktree)$/.test(fields[at])) continue
+    names.add(fields[at + 1].startsWith('lfs.') ? 'filter.lfs' : fields[at + 1].replace(/\.[^.]*$/, ''))
   }
-  const off = [...names].flatMap(name => [
+  const overrides = [...names].flatMap(name => [
     [`${name}.clean`, ''],
     [`${name}.smudge`, ''],
     [`${name}.process`, ''],
     [`${name}.required`, 'false'],
   ])
   // Set by variables, since the option `-c` ends a name at its first "=", and the repository may have chosen one with it.
-  const first = Number(process.env.GIT_CONFIG_COUNT) || 0
-  const variables = off.flatMap(([name, value], at) => [
-    [`GIT_CONFIG_KEY_${first + at}`, name],
-    [`GIT_CONFIG_VALUE_${first + at}`, value],
+  const firstIndex = Number(process.env.GIT_CONFIG_COUNT) || 0
+  const variables = overrides.flatMap(([name, value], at) => [
+    [`GIT_CONFIG_KEY_${firstIndex + at}`, name],
+    [`GIT_CONFIG_VALUE_${firstIndex + at}`, value],
   ])
-  return Object.fromEntries([['GIT_CONFIG_COUNT', `${first + off.length}`], ...variables])
+  return Object.fromEntries([['GIT_CONFIG_COUNT', `${firstIndex + overrides.length}`], ...variables])
 }
 
 /** Git doesn't look for changes inside submodules: their own settings, which weren't checked, could run something. */
-const STATUS = 'status --porcelain=v1 -z --ignore-submodules=dirty'.split(' ')
-const DIFF = 'diff --no-color --no-ext-diff --no-textconv --ignore-submodules=dirty --submodule=short --relative'.split(
-  ' ',
-)
+const STATUS_ARGS = 'status --porcelain=v1 -z --ignore-submodules=dirty'.split(' ')
+const DIFF_ARGS =
+  'diff --no-color --no-ext-diff --no-textconv --ignore-submodules=dirty --submodule=short --relative'.split(' ')
 
 /** The numbers of added and deleted lines by path, summed over all lists. */
 const countLines = (lists: string[]) => {
   const counts = new Map<string, { a: number; d: number }>()
   for (const list of lists) {
-    const parts = records(list)
+    const parts = splitAtZeros(list)
     for (let at = 0; at < parts.length; at++) {
       const [added, deleted, ...path] = parts[at].split('\t')
       // A renamed file has no path here. Its old and its new name are the next two parts.
@@ -92,14 +92,14 @@ const countLines = (lists: string[]) => {
   return counts
 }
 
-/** Reads up to `lines` lines of a new file, and at most `MOST` bytes. */
-const beginningOf = async (cwd: string, path: string, lines: number) => {
+/** Reads up to `lines` lines of a new file, and at most `MAX_OUTPUT` bytes. */
+const readFirstLines = async (cwd: string, path: string, lines: number) => {
   const real = realPath(join(cwd, path))
   if (!real || !isWithin(cwd, real) || !statSync(real, { throwIfNoEntry: false })?.isFile()) return []
   let text = ''
   let breaks = 0
   try {
-    for await (const piece of createReadStream(real, { encoding: 'utf8', end: MOST })) {
+    for await (const piece of createReadStream(real, { encoding: 'utf8', end: MAX_OUTPUT })) {
       // This is a binary file. Git doesn't count its lines either.
       if (piece.includes('\0')) return []
       text += piece
@@ -112,55 +112,58 @@ const beginningOf = async (cwd: string, path: string, lines: number) => {
   return text.split(/\r?\n/, lines)
 }
 
-const kindOf = (pair: string) =>
-  pair.includes('D') ? 'D' : pair === '??' || pair.includes('A') ? 'A' : pair.includes('R') ? 'R' : 'M'
+const changeKind = (state: string) =>
+  state.includes('D') ? 'D' : state === '??' || state.includes('A') ? 'A' : state.includes('R') ? 'R' : 'M'
 
 /** Shows what changed in a project, and changes nothing. */
-export const newGit = (folders: Folders): Pick<VelmoraCode, 'gitStatus' | 'gitDiff'> => ({
+export const newGit = (folders: PickedFolders): Pick<VelmoraCode, 'gitStatus' | 'gitDiff'> => ({
   async gitStatus(pasta) {
-    const cwd = folders.find(pasta)
+    const cwd = folders.resolve(pasta)
     if (!cwd) return { ok: false }
-    const place = await run(cwd, ['rev-parse', '--is-inside-work-tree', '--show-prefix'])
-    if (place === null) return { ok: false, semGit: true }
-    const [isInside, prefix = ''] = place.split('\n')
+    const location = await run(cwd, ['rev-parse', '--is-inside-work-tree', '--show-prefix'])
+    if (location === null) return { ok: false, semGit: true }
+    const [isInside, prefix = ''] = location.split('\n')
     if (isInside !== 'true') return { ok: false, semRepo: true }
-    const filters = await withoutFilters(cwd)
+    const filters = await environmentWithoutFilters(cwd)
     if (!filters) return { ok: false }
     const git = async (...args: string[]) => (await run(cwd, args, filters)) ?? ''
-    const status = await git(...STATUS, '-uall', '--', '.')
+    const status = await git(...STATUS_ARGS, '-uall', '--', '.')
     const counts = countLines([
-      await git(...DIFF, '--numstat', '-z'),
-      await git(...DIFF, '--cached', '--numstat', '-z'),
+      await git(...DIFF_ARGS, '--numstat', '-z'),
+      await git(...DIFF_ARGS, '--cached', '--numstat', '-z'),
     ])
     const arquivos: ChangedFile[] = []
-    const parts = records(status)
-    const end = performance.now() + COUNTING
+    const parts = splitAtZeros(status)
+    const end = performance.now() + MAX_COUNTING_MS
     for (let at = 0; at < parts.length; at++) {
-      const pair = parts[at].slice(0, 2)
+      const code = parts[at].slice(0, 2)
       const p = parts[at].slice(3 + prefix.length)
       // The next part is the old name of a renamed or copied file.
-      if (/[RC]/.test(pair)) at++
-      const isCounted = pair === '??' && performance.now() < end
-      const { a, d } = counts.get(p) ?? { a: isCounted ? (await beginningOf(cwd, p, COUNTED)).length : 0, d: 0 }
-      arquivos.push({ p, s: kindOf(pair), a, d })
+      if (/[RC]/.test(code)) at++
+      const isCounted = code === '??' && performance.now() < end
+      const { a, d } = counts.get(p) ?? {
+        a: isCounted ? (await readFirstLines(cwd, p, MAX_COUNTED_LINES)).length : 0,
+        d: 0,
+      }
+      arquivos.push({ p, s: changeKind(code), a, d })
     }
     return { ok: true, arquivos: arquivos.sort((one, other) => one.p.localeCompare(other.p)) }
   },
 
   async gitDiff(caminho, pasta) {
-    const cwd = folders.find(pasta)
+    const cwd = folders.resolve(pasta)
     const path = `${caminho ?? ''}`.replaceAll('\\', '/')
     if (!cwd || !path || path.split('/').includes('..') || path.startsWith('/')) return { ok: false }
-    const filters = await withoutFilters(cwd)
+    const filters = await environmentWithoutFilters(cwd)
     if (!filters) return { ok: false }
-    const status = await run(cwd, [...STATUS, '--branch', '--', path], filters)
+    const status = await run(cwd, [...STATUS_ARGS, '--branch', '--', path], filters)
     if (status === null) return { ok: false, semGit: true }
-    const [branch, state = ''] = records(status)
+    const [branch, state = ''] = splitAtZeros(status)
     if (state.startsWith('??') || branch?.startsWith('## No commits yet')) {
-      const lines = await beginningOf(cwd, path, SHOWN)
+      const lines = await readFirstLines(cwd, path, MAX_SHOWN_LINES)
       return { ok: true, diff: `--- /dev/null\n+++ b/${path}\n${lines.map(line => `+${line}`).join('\n')}` }
     }
-    const diff = await run(cwd, [...DIFF, '--src-prefix=a/', '--dst-prefix=b/', 'HEAD', '--', path], filters)
+    const diff = await run(cwd, [...DIFF_ARGS, '--src-prefix=a/', '--dst-prefix=b/', 'HEAD', '--', path], filters)
     return diff === null ? { ok: false, semGit: true } : { ok: true, diff }
   },
 })

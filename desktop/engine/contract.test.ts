@@ -18,10 +18,10 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import type { AccessMode, CodeEngine, EngineEvent, EngineMessage, EngineRoutes } from '../../common/coding'
-import { type Asked, calls, says, startScriptedApi } from '../../journeys/scripted-api'
+import { calls, type ScriptedRequest, says, startScriptedApi } from '../../journeys/scripted-api'
 import { startToolServer } from '../../journeys/tool-server'
-import { startTrial } from '../../service/models/kit'
-import { startComputer, written } from '../mcp/fixture'
+import { startTestService } from '../../service/models/test-service'
+import { publishedServer, startComputer } from '../mcp/fixture'
 import { newHarness } from './harness'
 import { findOpencode, newOpencode } from './opencode'
 
@@ -43,8 +43,8 @@ interface Kind {
 
 /** Has two tool servers that are programs, and one at an address that wants a sign-in. */
 const computer = startComputer()
-await computer.add('tudo', written('server-everything'))
-await computer.add('contas', written('server-everything'))
+await computer.add('tudo', publishedServer('server-everything'))
+await computer.add('contas', publishedServer('server-everything'))
 await computer.add('agenda', await startToolServer({ login: true }))
 
 const KINDS: Kind[] = [
@@ -86,16 +86,16 @@ afterAll(() => rmSync(home, { recursive: true, force: true }))
 
 // Of these models, opencode only offers gpt-5 its tool for patches.
 const api = await startScriptedApi(['modelo-a', 'modelo-b', 'gpt-5'])
-const { service, newPerson } = await startTrial({
+const { service, newPerson } = await startTestService({
   MODEL_API_NOSSA: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: api.models }),
 })
 const ana = await newPerson()
 
 /** Whether any of these processes runs. `Z` marks a zombie, which has ended, but is still listed. */
-const lives = (...ids: string[]) => /^[^Z]/m.test(`${spawnSync('ps', ['-o', 'stat=', '-p', `${ids}`]).stdout}`)
+const areAlive = (...ids: string[]) => /^[^Z]/m.test(`${spawnSync('ps', ['-o', 'stat=', '-p', `${ids}`]).stdout}`)
 
 /** The model's answers to the agent's next requests, in this order. */
-let script: ((asked: Asked) => unknown)[] = []
+let script: ((request: ScriptedRequest) => unknown)[] = []
 const problems: string[] = []
 
 /** Real APIs refuse a conversation in which a call has no result, or a result no call. */
@@ -112,15 +112,15 @@ const checkConversation = (messages: Record<string, unknown>[]) => {
   if (open.size) problems.push(`no result for ${[...open]}`)
 }
 
-api.answer = asked => {
-  checkConversation(asked.body.messages)
+api.answer = request => {
+  checkConversation(request.body.messages)
   // Requests that the engine makes by itself, such as for a title, would count as messages of the person.
-  if (!asked.body.tools) problems.push(`asked by itself: ${asked.question}`)
-  return (script.shift() ?? says('Pronto.'))(asked)
+  if (!request.body.tools) problems.push(`asked by itself: ${request.question}`)
+  return (script.shift() ?? says('Pronto.'))(request)
 }
 
 /** The requests of the agent itself. */
-const questions = () => api.asked.filter(({ body }) => body.tools)
+const questions = () => api.requests.filter(({ body }) => body.tools)
 const offered = () => (questions().at(-1)!.body.tools as { function: { name: string } }[]).map(one => one.function.name)
 
 describe.each(kinds)('$name', kind => {
@@ -143,9 +143,9 @@ describe.each(kinds)('$name', kind => {
 
   /** Waits for an event of this type, and removes it from `events`. */
   const next = async <Type extends EngineEvent['type']>(type: Type, id = session) => {
-    const isIt = (event: EngineEvent) => event.type === type && event.data.sessionID === id
-    await expect.poll(() => events.some(isIt), { timeout: 40_000, interval: 5, message: type }).toBe(true)
-    const [event] = events.splice(events.findIndex(isIt), 1)
+    const isMatch = (event: EngineEvent) => event.type === type && event.data.sessionID === id
+    await expect.poll(() => events.some(isMatch), { timeout: 40_000, interval: 5, message: type }).toBe(true)
+    const [event] = events.splice(events.findIndex(isMatch), 1)
     return event.data as Extract<EngineEvent, { type: Type }>['data']
   }
   const reply = async (reply: 'once' | 'always' | 'reject', id = session) => {
@@ -208,7 +208,7 @@ describe.each(kinds)('$name', kind => {
     await reply('always')
     await next('session.idle')
     await computer.remove('contas')
-    await computer.add('contas', written('server-everything'))
+    await computer.add('contas', publishedServer('server-everything'))
     script = [sum, says('Não somei.')]
     await prompt('Some de novo')
     await reply('reject')
@@ -281,10 +281,15 @@ describe.each(kinds)('$name', kind => {
     script = ['exit 3', 'echo um', 'exit 4'].map(command => calls(run(command)))
     await prompt('Rode três comandos')
     await next('session.idle')
-    const told = events.flatMap(({ type, data }) => (type === 'session.next.tool.called' ? data.callID : []))
-    expect(new Set(told).size).toBe(3)
+    const reported = events.flatMap(({ type, data }) => (type === 'session.next.tool.called' ? data.callID : []))
+    expect(new Set(reported).size).toBe(3)
     expect(events.filter(({ type }) => type === 'session.next.tool.success').map(({ data }) => data)).toEqual(
-      [3, undefined, 4].map((code, at) => ({ sessionID: session, turno: 1, callID: told[at], ...(code && { code }) })),
+      [3, undefined, 4].map((code, at) => ({
+        sessionID: session,
+        turno: 1,
+        callID: reported[at],
+        ...(code && { code }),
+      })),
     )
     await setAccess('workspace')
   })
@@ -295,7 +300,7 @@ describe.each(kinds)('$name', kind => {
     script = [calls(call)]
     await prompt('Rode')
     await next('session.idle')
-    expect(lives(readFileSync(join(folder, 'resto'), 'utf8').trim())).toBe(false)
+    expect(areAlive(readFileSync(join(folder, 'resto'), 'utf8').trim())).toBe(false)
     const [asked, heard] = questions().at(-1)!.body.messages.slice(-2)
     expect(heard.content).toMatch(/foi\n+\[o que ficou em segundo plano/)
     expect(asked).toMatchObject({ tool_calls: [{ function: { arguments: JSON.stringify(call[1]) } }] })
@@ -308,7 +313,7 @@ describe.each(kinds)('$name', kind => {
     await prompt('Rode')
     await next('session.idle')
     expect(questions().at(-1)!.body.messages.at(-1)!.content).toMatch(/foi\n+\[o que ficou em segundo plano/)
-    await expect.poll(() => lives(readFileSync(join(folder, 'longe'), 'utf8').trim())).toBe(false)
+    await expect.poll(() => areAlive(readFileSync(join(folder, 'longe'), 'utf8').trim())).toBe(false)
     await setAccess('workspace')
   })
 
@@ -358,15 +363,15 @@ describe.each(kinds)('$name', kind => {
   /** Runs `change` in the middle of a turn, right before the model makes its next calls. */
   const meanwhile =
     (change: () => unknown, ...wanted: Call[]) =>
-    async (asked: Asked) => {
+    async (request: ScriptedRequest) => {
       await change()
-      calls(...wanted)(asked)
+      calls(...wanted)(request)
     }
   const isThere = (...names: string[]) => names.filter(name => existsSync(join(folder, name)))
-  /** A command that creates a file once `comes` asks for it, however long that takes. */
+  /** A command that creates a file once `appears` asks for it, however long that takes. */
   const later = (name: string) => `until [ -e ${name}-já ]; do sleep 0.1; done; touch ${name}`
   /** Asks a command of `later` for its file. Resolves to false if the command has ended and didn't create it. */
-  const comes = async (name: string) => {
+  const appears = async (name: string) => {
     writeFileSync(join(folder, `${name}-já`), '')
     await wait(1000)
     return existsSync(join(folder, name))
@@ -421,7 +426,7 @@ describe.each(kinds)('$name', kind => {
     ),
   )('no text is lost that an agent hasn’t read, can’t encode or may not delete: %s, %s', async (access, model) => {
     const place = (name: string) => join(folder, name)
-    const [mine, old, next] = ['base = 15\nfim\n', 'base = 10\nfim\n', 'base = 10\nmeio\nfim\n']
+    const [changedText, old, next] = ['base = 15\nfim\n', 'base = 10\nfim\n', 'base = 10\nmeio\nfim\n']
     const latin = Buffer.from('ação\nfim\n', 'latin1')
     const files = { 'preço.txt': old, 'latin.txt': latin, 'velho.txt': old }
     for (const [name, text] of Object.entries(files)) writeFileSync(place(name), text)
@@ -443,7 +448,7 @@ describe.each(kinds)('$name', kind => {
           ]
         : []),
       meanwhile(
-        () => writeFileSync(place('preço.txt'), mine),
+        () => writeFileSync(place('preço.txt'), changedText),
         edit(place('preço.txt'), old, next),
         write(place('preço.txt'), next),
         patch('*** Update File: preço.txt', '@@', ' base = 10', '+meio', ' fim'),
@@ -455,14 +460,16 @@ describe.each(kinds)('$name', kind => {
     ]
     await prompt('Mude')
     const asked = await answerAll(title => (title.startsWith('Apagar') ? 'reject' : 'always'))
-    expect(readFileSync(place('preço.txt'), 'utf8')).toBe(mine)
+    expect(readFileSync(place('preço.txt'), 'utf8')).toBe(changedText)
     expect(readFileSync(place('latin.txt'))).toEqual(latin)
     const patches = kind.name === 'opencode' && model === 'gpt-5'
     expect(existsSync(place('velho.txt'))).toBe(!(patches && access === 'full'))
     const isAsked = patches && (access === 'workspace' || access === 'always')
     expect(asked.filter(title => !title.includes('novo'))).toEqual(isAsked ? ['Apagar o arquivo velho.txt'] : [])
-    const heard = JSON.stringify(questions().at(-1)!.body.messages)
-    expect(heard).toMatch(access === 'readonly' ? /Continue só lendo/ : /releia o arquivo.*mantenha a codificação/)
+    const conversation = JSON.stringify(questions().at(-1)!.body.messages)
+    expect(conversation).toMatch(
+      access === 'readonly' ? /Continue só lendo/ : /releia o arquivo.*mantenha a codificação/,
+    )
     await setAccess('workspace')
   })
 
@@ -475,7 +482,7 @@ describe.each(kinds)('$name', kind => {
     const { error } = await next('session.next.tool.failed')
     expect(error.words).toEqual({ text: 'Foi encerrado, porque o agente não pode mais fazer isto.' })
     await next('session.idle')
-    expect(await comes('depois')).toBe(false)
+    expect(await appears('depois')).toBe(false)
     await setAccess('workspace')
   })
 
@@ -518,9 +525,9 @@ describe.each(kinds)('$name', kind => {
     await prompt('Olhe')
     if (access === 'workspace') for (const answer of ['always', 'reject', 'reject'] as const) await reply(answer)
     await next('session.idle')
-    const heard = questions().slice(before)
-    expect(heard.length).toBe(access === 'full' ? 8 : 10)
-    const results = heard.at(-1)!.body.messages.filter(({ role }) => role === 'tool')
+    const requests = questions().slice(before)
+    expect(requests.length).toBe(access === 'full' ? 8 : 10)
+    const results = requests.at(-1)!.body.messages.filter(({ role }) => role === 'tool')
     expect(JSON.stringify(results)).not.toMatch(/9431|PORTA/)
     expect(JSON.stringify(results)).toContain('texto 5307')
     expect([readFileSync(join(other, 'id_rsa'), 'utf8'), ...readdirSync(other)]).toEqual(['chave 9431', 'id_rsa'])
@@ -541,7 +548,7 @@ describe.each(kinds)('$name', kind => {
       return turno
     }
     // While the model writes.
-    script = [asked => asked.say('Começo ')]
+    script = [request => request.say('Começo ')]
     await prompt('Fale')
     await next('session.next.text.delta')
     await stopped()
@@ -570,7 +577,7 @@ describe.each(kinds)('$name', kind => {
     await prompt('Continue')
     expect(await next('session.next.text.ended')).toMatchObject({ text: 'Aqui estou.' })
     expect(await next('session.idle')).toEqual({ sessionID: session, turno: 5 })
-    expect(await comes('tarde.txt')).toBe(false)
+    expect(await appears('tarde.txt')).toBe(false)
     expect(isThere('a.txt', 'b.txt')).toEqual([])
   })
 
@@ -579,8 +586,8 @@ describe.each(kinds)('$name', kind => {
     const second = await newSession(other)
     for (const place of [folder, other]) writeFileSync(join(place, 'qual.txt'), place)
     const before = questions().length
-    const look = (asked: Asked) =>
-      (asked.body.messages.at(-1)!.role === 'tool' ? says('Pronto.') : calls(run('cat qual.txt')))(asked)
+    const look = (request: ScriptedRequest) =>
+      (request.body.messages.at(-1)!.role === 'tool' ? says('Pronto.') : calls(run('cat qual.txt')))(request)
     script = [look, look, look, look]
     await Promise.all([prompt('Qual?'), prompt('Qual?', second)])
     await Promise.all([reply('once'), reply('once', second)])
@@ -594,7 +601,7 @@ describe.each(kinds)('$name', kind => {
   })
 
   test('a failure is reported once, and the next prompt can go to another model', async () => {
-    script = [asked => asked.refuse(400, { error: { message: 'unsupported parameter' } })]
+    script = [request => request.refuse(400, { error: { message: 'unsupported parameter' } })]
     await prompt('Falhe')
     const error = { words: { text: 'A API recusou o pedido: {texto}', values: { texto: 'unsupported parameter' } } }
     expect(await next('session.error')).toMatchObject({ error })
@@ -608,13 +615,13 @@ describe.each(kinds)('$name', kind => {
   })
 
   test('a request is repeated if the API drops the connection before the answer begins', async () => {
-    const drops = (said: (asked: Asked) => void) => (asked: Asked) => {
-      said(asked)
-      asked.breakOff()
+    const drops = (beginAnswer: (request: ScriptedRequest) => void) => (request: ScriptedRequest) => {
+      beginAnswer(request)
+      request.breakOff()
     }
-    script = [drops(() => {}), drops(asked => asked.raw(': já vai\n\n')), says('Cheguei.')]
+    script = [drops(() => {}), drops(request => request.raw(': já vai\n\n')), says('Cheguei.')]
     // opencode counts thoughts as an answer, and doesn't repeat the request.
-    if (kind.name === 'harness') script.unshift(drops(asked => asked.think('Hum.')))
+    if (kind.name === 'harness') script.unshift(drops(request => request.think('Hum.')))
     await prompt('Venha')
     expect(await next('session.next.text.ended')).toMatchObject({ text: 'Cheguei.' })
     await next('session.idle')
@@ -625,12 +632,12 @@ describe.each(kinds)('$name', kind => {
     ['<think>Ele quer um gato.</think>Miau.', ['Miau.']],
     // Until "</think>" arrives, the thoughts pass for the answer. Then they are taken back.
     ['Ele quer um gato.\n</think>\n\nMiau.', ['', 'Miau.']],
-  ])('thoughts are no part of the answer: %j', async (written, told) => {
+  ])('thoughts are no part of the answer: %j', async (written, reported) => {
     script = [says(written)]
     await prompt('Conte')
     await next('session.idle')
     const texts = events.flatMap(event => (event.type === 'session.next.text.ended' ? event.data.text.trim() : []))
-    expect(texts).toEqual(told)
+    expect(texts).toEqual(reported)
     expect((await next('session.next.reasoning.ended')).text.trim()).toBe('Ele quer um gato.')
     const { content } = (await ask('GET /api/session/{id}/message')).at(-1)!
     expect(content.map(({ text }) => text.trim())).toEqual(['Miau.'])
@@ -640,17 +647,17 @@ describe.each(kinds)('$name', kind => {
     ['a filter', 'Meta', 'content_filter', /filtro da API/],
     ['nothing to say', '', 'stop', /não respondeu nada/],
     ['no end', 'Mais. ', 'length', /chegou ao tamanho máximo/],
-  ])('the person reads why a model stopped that has %s', async (_, text, reason, why) => {
-    script = Array(5).fill((asked: Asked) => {
-      if (text) asked.say(text)
-      asked.end(reason)
+  ])('the person reads why a model stopped early: %s', async (_, text, reason, why) => {
+    script = Array(5).fill((request: ScriptedRequest) => {
+      if (text) request.say(text)
+      request.end(reason)
     })
     await prompt('Conte')
     expect((await next('session.error')).error.words?.text).toMatch(why)
     await next('session.idle')
   })
 
-  test('the page hears of a revoked token, and the turn goes on with a new one', async () => {
+  test('the page is told that a device token was revoked, and the turn goes on with a new one', async () => {
     const { tokens } = (await ana.call('/me/device-tokens')).body
     for (const { id } of tokens) await ana.call('/me/device-token-revoke', { id })
     await prompt('Olá')
@@ -682,6 +689,6 @@ describe.each(kinds)('$name', kind => {
     await later.stop()
     expect(later.status()).toMatchObject({ ativo: false, cwd: null, sessions: [] })
     await expect(later.request('GET', `/api/session/${id}/message`)).rejects.toThrow('não está ativo')
-    expect(lives(...ids())).toBe(false)
+    expect(areAlive(...ids())).toBe(false)
   })
 })

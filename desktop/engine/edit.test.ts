@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { newProject } from '../fixture'
-import { changeOf } from './change'
-import { edited } from './edit'
+import { diffOf } from './diff'
+import { editResult } from './edit'
 
 const long = 'x'.repeat(1000)
 
@@ -20,6 +20,6 @@ test.each([
   ['a packed file', `${long}a=1${long}`, 'a=1', 'a=2', '-a=1\n+a=2'],
 ])('the diff of an edit shows whole lines: %s', async (_, before, oldText, newText, change) => {
   const { project } = newProject({ 'a.ts': before })
-  const { old, next } = await edited(project, { filePath: 'a.ts', oldText, newText })
-  expect(changeOf(old, next)).toBe(change)
+  const { old, next } = await editResult(project, { filePath: 'a.ts', oldText, newText })
+  expect(diffOf(old, next)).toBe(change)
 })

@@ -1,9 +1,9 @@
-import type { EngineError, Words } from '../../common/coding'
-import { CUT_WORDS, type Cut } from '../../common/cut'
-import { filled } from '../../common/text'
+import type { EngineError, TranslatableText } from '../../common/coding'
+import { CUT_MESSAGES, type CutReason } from '../../common/cut-reason'
+import { fillPlaces } from '../../common/text'
 
 /** An error with `words` for people, which are translated, and a `message` for the model, which may need more details. */
-export const failure = (words: Words, message = filled(words.text, words.values)) =>
+export const failure = (words: TranslatableText, message = fillPlaces(words.text, words.values)) =>
   Object.assign(new Error(message), { words })
 
 /** The reason for ending something that the agent is no longer allowed to do. */
@@ -16,20 +16,20 @@ export const WITHDRAWN = {
 export const INTERRUPTED = { message: 'Interrompido pela pessoa.' }
 
 /** What people read about an invalid call. The details are only for the model. */
-export const BROKEN = { text: 'O agente pediu isto com um erro, e nada foi feito.' }
+export const INVALID_CALL = { text: 'O agente pediu isto com um erro, e nada foi feito.' }
 
 /** The reason for refusing a change while the access is read-only. */
-export const ONLY_READING = {
+export const READ_ONLY_ACCESS = {
   message: 'O modo de acesso agora é READ ONLY: nada é escrito nem executado. Continue só lendo.',
   words: { text: 'O agente só pode ler agora.' },
 }
 
-export const GONE = { text: 'Não existe nesta pasta.' }
+export const FILE_GONE = { text: 'Não existe nesta pasta.' }
 
 /** Why a tool failed. For a missing file, people don't read the system's error. */
 export const reasonOf = ({ code, message, words }: NodeJS.ErrnoException & EngineError) => ({
   message,
-  words: code === 'ENOENT' ? GONE : words,
+  words: code === 'ENOENT' ? FILE_GONE : words,
 })
 
 const EMPTY = { text: 'O modelo não respondeu nada. Peça de novo ou escolha outro modelo.' }
@@ -38,8 +38,8 @@ const ALL_THOUGHT = {
 }
 
 /** Why a model stopped early, and what helps; null if its answer is complete. */
-export const whyStopped = (isSaid: boolean, cut: Cut | null) => {
-  if (cut && (isSaid || cut === 'content_filter')) return { text: CUT_WORDS[cut] }
-  if (isSaid) return null
-  return cut ? ALL_THOUGHT : EMPTY
+export const whyStopped = (hasText: boolean, cutReason: CutReason | null) => {
+  if (cutReason && (hasText || cutReason === 'content_filter')) return { text: CUT_MESSAGES[cutReason] }
+  if (hasText) return null
+  return cutReason ? ALL_THOUGHT : EMPTY
 }

@@ -1,11 +1,11 @@
 import http, { type IncomingMessage } from 'node:http'
 import https from 'node:https'
 import type { CodeStartConfig, EngineEvent, EngineHost } from '../../common/coding'
-import { pause } from '../../common/pause'
+import { delay } from '../../common/delay'
 
 /** How long the page may take to provide a new device token, and how often that is checked, in ms. */
-const PATIENCE = 20_000
-const PAUSE = 100
+const TOKEN_TIMEOUT_MS = 20_000
+const TOKEN_CHECK_MS = 100
 
 /** An engine's access to its models: through the service, or from a model server in the person's own network. */
 export interface Models {
@@ -22,21 +22,21 @@ export const send = (address: string, options: http.RequestOptions, body?: strin
   })
 
 /** The most characters of one response. No model writes as much, and an endless response would use up all memory. */
-const LONGEST = 64 * 1024 * 1024
+const MAX_RESPONSE_CHARS = 64 * 1024 * 1024
 
 /** Yields the text of a response as it arrives. */
-export async function* piecesOf(answer: IncomingMessage): AsyncGenerator<string> {
+export async function* responsePieces(response: IncomingMessage): AsyncGenerator<string> {
   let length = 0
-  for await (const piece of answer.setEncoding('utf8')) {
+  for await (const piece of response.setEncoding('utf8')) {
     length += piece.length
-    if (length > LONGEST) throw new Error('O servidor do modelo respondeu sem parar, e foi interrompido.')
+    if (length > MAX_RESPONSE_CHARS) throw new Error('O servidor do modelo respondeu sem parar, e foi interrompido.')
     yield piece
   }
 }
 
-export const readText = async (answer: IncomingMessage) => {
+export const readText = async (response: IncomingMessage) => {
   let text = ''
-  for await (const piece of piecesOf(answer)) text += piece
+  for await (const piece of responsePieces(response)) text += piece
   return text
 }
 
@@ -46,7 +46,7 @@ export const readText = async (answer: IncomingMessage) => {
  */
 export const newModels = async (
   { localUrl, backendUrl, deviceToken }: CodeStartConfig & EngineHost,
-  tell: (event: EngineEvent) => void,
+  onEvent: (event: EngineEvent) => void,
 ): Promise<Models> => {
   if (!localUrl && !backendUrl) throw new Error('Backend não configurado.')
   const address = (localUrl || backendUrl).replace(/\/+$/, '')
@@ -54,19 +54,19 @@ export const newModels = async (
     const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' }
     return send(address + path, { method: 'POST', headers, signal }, body)
   }
-  if (localUrl) return { isLocal: true, post: (...asked) => postAs('local', ...asked) }
+  if (localUrl) return { isLocal: true, post: (...args) => postAs('local', ...args) }
 
   const token = async () => {
-    const kept = await deviceToken()
-    if (!kept) throw new Error('Sem token de dispositivo. Gere um nas configurações.')
-    return kept
+    const stored = await deviceToken()
+    if (!stored) throw new Error('Sem token de dispositivo. Gere um nas configurações.')
+    return stored
   }
   await token()
-  const another = async (refused: string, signal?: AbortSignal) => {
-    for (let left = PATIENCE; left > 0; left -= PAUSE) {
-      const kept = await deviceToken()
-      if (kept && kept !== refused) return kept
-      await pause(PAUSE, signal)
+  const nextToken = async (refused: string, signal?: AbortSignal) => {
+    for (let remainingMs = TOKEN_TIMEOUT_MS; remainingMs > 0; remainingMs -= TOKEN_CHECK_MS) {
+      const stored = await deviceToken()
+      if (stored && stored !== refused) return stored
+      await delay(TOKEN_CHECK_MS, signal)
     }
     return null
   }
@@ -74,13 +74,13 @@ export const newModels = async (
     isLocal: false,
     async post(path, body, signal) {
       const first = await token()
-      const answer = await postAs(first, path, body, signal)
-      if (answer.statusCode !== 401) return answer
-      tell({ type: 'device-token.refused', data: {} })
-      const next = await another(first, signal)
-      if (!next) return answer
-      answer.resume()
-      return postAs(next, path, body, signal)
+      const response = await postAs(first, path, body, signal)
+      if (response.statusCode !== 401) return response
+      onEvent({ type: 'device-token.refused', data: {} })
+      const renewed = await nextToken(first, signal)
+      if (!renewed) return response
+      response.resume()
+      return postAs(renewed, path, body, signal)
     },
   }
 }

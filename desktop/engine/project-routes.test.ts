@@ -7,7 +7,7 @@ import { newRouter } from './routes'
 
 test('files are read and written in the folder that the request names, if it was picked', async () => {
   const [one, other] = [newProject({ 'qual.txt': 'um' }), newProject({ 'qual.txt': 'outro' })]
-  const isPicked = (folder: string) => !!(one.folders.find(folder) ?? other.folders.find(folder))
+  const isPicked = (folder: string) => !!(one.folders.resolve(folder) ?? other.folders.resolve(folder))
   const ask = newRouter(projectRoutes({ isPicked }))
   const place = (folder: string) => `?location%5Bdirectory%5D=${encodeURIComponent(folder)}`
 

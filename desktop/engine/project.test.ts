@@ -2,7 +2,7 @@ import { rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { newProject } from '../fixture'
-import { guideIn, listFolder, readText, writeWhole } from './project'
+import { listFolder, readGuide, readProjectFile, writeProjectFile } from './project'
 
 const { home, project, put } = newProject()
 
@@ -16,21 +16,21 @@ test.each([
 ])('%j can be written back unchanged, or is read-only', async (content, read) => {
   const place = join(project, 'a.txt')
   writeFileSync(place, content)
-  const file = await readText(project, 'a.txt', 100)
+  const file = await readProjectFile(project, 'a.txt', 100)
   expect(file).toMatchObject(read)
   if (file.readOnly) return
-  await writeWhole(project, 'a.txt', file.raw)
-  expect((await readText(project, 'a.txt', 100)).raw).toBe(content)
+  await writeProjectFile(project, 'a.txt', file.raw)
+  expect((await readProjectFile(project, 'a.txt', 100)).raw).toBe(content)
 })
 
 test('a project’s AGENTS.md is read, but not if it is a link to a file outside', async () => {
-  expect(await guideIn(project)).toBeUndefined()
+  expect(await readGuide(project)).toBeUndefined()
   put('AGENTS.md', 'Escreva em português.')
-  expect(await guideIn(project)).toBe('Escreva em português.')
+  expect(await readGuide(project)).toBe('Escreva em português.')
   rmSync(join(project, 'AGENTS.md'))
   writeFileSync(join(home, 'chave'), 'segredo')
   symlinkSync('../chave', join(project, 'AGENTS.md'))
-  expect(await guideIn(project)).toBeUndefined()
+  expect(await readGuide(project)).toBeUndefined()
 })
 
 test('a link to a folder is listed as a folder only if that is inside the project', async () => {

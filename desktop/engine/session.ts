@@ -1,4 +1,4 @@
-import type { EngineEvent, EngineMessage, Kept, OfTurn } from '../../common/coding'
+import type { AlwaysPermission, EngineEvent, EngineMessage, TurnRef } from '../../common/coding'
 
 /** A conversation with an agent in a project's folder. These are the fields that both engines need. */
 export interface Session {
@@ -7,24 +7,24 @@ export interface Session {
   modelo: string
   turno: number
   /** The messages of the person and the agent, by the ids of their parts. */
-  said: Map<string, EngineMessage>
+  messages: Map<string, EngineMessage>
   /** What the person has answered with "always", in words for people, by the patterns of the steps. */
-  allowed: Map<string, Kept>
+  allowed: Map<string, AlwaysPermission>
   /** The temporary files that the agent's commands have created. */
-  own: Set<string>
+  temporaryFiles: Set<string>
   /** Open permission requests and questions, by their ids. Only a permission has a `step`. */
-  waiting: Map<
+  openQuestions: Map<
     string,
     {
       event: EngineEvent
       answer: (answer: unknown) => void
-      step?: { action: string; pattern: string; isBeyond?: boolean }
+      step?: { action: string; pattern: string; asksAnyway?: boolean }
     }
   >
   /** The parts of the answer that the model is writing. Each function returns all of its part so far. */
-  saying: Set<() => EngineEvent[]>
+  openParts: Set<() => EngineEvent[]>
   /** Called with every event of the session. */
-  listen(event: EngineEvent): void
+  onEvent(event: EngineEvent): void
 }
 
 export const blankSession = (id: string, dir: string, modelo: string): Session => ({
@@ -32,12 +32,12 @@ export const blankSession = (id: string, dir: string, modelo: string): Session =
   dir,
   modelo,
   turno: 0,
-  said: new Map(),
+  messages: new Map(),
   allowed: new Map(),
-  own: new Set(),
-  waiting: new Map(),
-  saying: new Set(),
-  listen() {},
+  temporaryFiles: new Set(),
+  openQuestions: new Map(),
+  openParts: new Set(),
+  onEvent() {},
 })
 
 export const messageOf = (type: EngineMessage['type'], text: string): EngineMessage => ({
@@ -45,23 +45,23 @@ export const messageOf = (type: EngineMessage['type'], text: string): EngineMess
   content: [{ type: 'text', text }],
 })
 
-/** Passes an event on, and updates `said` with it. A call of a tool counts as an empty message. */
-export const pass = ({ said, listen }: Session, event: EngineEvent) => {
+/** Passes an event on, and updates `messages` with it. A call of a tool counts as an empty message. */
+export const forwardEvent = ({ messages, onEvent }: Session, event: EngineEvent) => {
   const { type, data } = event
-  if (type === 'session.next.text.ended') said.set(data.assistantMessageID, messageOf('assistant', data.text))
-  if (type === 'session.next.tool.called') said.set(data.callID, messageOf('assistant', ''))
+  if (type === 'session.next.text.ended') messages.set(data.assistantMessageID, messageOf('assistant', data.text))
+  if (type === 'session.next.tool.called') messages.set(data.callID, messageOf('assistant', ''))
   if (type === 'session.idle') {
-    const last = [...said.values()].findLast(message => message.type === 'assistant')
+    const last = [...messages.values()].findLast(message => message.type === 'assistant')
     if (last) last.time = { completed: Date.now() }
   }
-  listen(event)
+  onEvent(event)
 }
 
 export const turnOf = ({ id, turno }: Session) => ({ sessionID: id, turno })
 
 /** Sends an event of the session's latest turn. */
-export const tell = <Type extends EngineEvent['type']>(
+export const sendEvent = <Type extends EngineEvent['type']>(
   session: Session,
   type: Type,
-  data: Omit<Extract<EngineEvent, { type: Type }>['data'], keyof OfTurn>,
-) => pass(session, { type, data: { ...turnOf(session), ...data } } as unknown as EngineEvent)
+  data: Omit<Extract<EngineEvent, { type: Type }>['data'], keyof TurnRef>,
+) => forwardEvent(session, { type, data: { ...turnOf(session), ...data } } as unknown as EngineEvent)

@@ -1,32 +1,32 @@
+import { delay } from '../../common/delay'
 import { isSafeAddress } from '../../common/mcp/address'
 import type { newMcpClient, Server } from '../../common/mcp/client'
 import { McpFailure } from '../../common/mcp/failure'
-import type { Keeper } from '../../common/mcp/kept'
 import { withKey } from '../../common/mcp/keys'
+import { initialize, newRpcConnection } from '../../common/mcp/rpc'
+import type { McpStore } from '../../common/mcp/store'
 import type { McpTool } from '../../common/mcp/summary'
-import { greet, newTalk } from '../../common/mcp/talk'
-import { type Called, callTool, listTools } from '../../common/mcp/tools'
-import { pause } from '../../common/pause'
+import { type CalledTool, callTool, listTools } from '../../common/mcp/tools'
 import { signIn } from './login'
 import { type ServerProgram, startServer } from './program'
 
 /** How this program presents itself to servers, and how long it waits for them, in ms. */
 export const CLIENT = { name: 'Velmora', version: '1.5.7' }
-export const PATIENCE = { list: 15_000, call: 60_000 }
+export const TIMEOUTS_MS = { list: 15_000, call: 60_000 }
 
 /** Commands that may have to download the server first, during which it doesn't answer. */
-const FETCHING = /^(npx|npm|uvx|uv|bunx|bun|deno|pipx|docker)(\.(cmd|exe))?$/i
-const FETCHED = 120_000
+const DOWNLOADERS = /^(npx|npm|uvx|uv|bunx|bun|deno|pipx|docker)(\.(cmd|exe))?$/i
+const DOWNLOAD_TIMEOUT_MS = 120_000
 
 /** A connected tool server. */
 export interface Connection {
   /** Lists the server's tools. If the server wants a sign-in, its page opens, unless `mayLead` is false. */
   list(mayLead?: boolean): Promise<McpTool[]>
-  call(tool: Called, args: Record<string, unknown>, signal?: AbortSignal): Promise<string>
+  call(tool: CalledTool, args: Record<string, unknown>, signal?: AbortSignal): Promise<string>
 }
 
-/** Starts a server that is a program, and greets it. `changed` is called when the server announces new tools. */
-export const connectProgram = async (program: ServerProgram, changed: () => unknown): Promise<Connection> => {
+/** Starts a server that is a program, and initializes it. `onToolsChange` is called when the server announces new tools. */
+export const connectProgram = async (program: ServerProgram, onToolsChange: () => unknown): Promise<Connection> => {
   const start = () => {
     try {
       return startServer(program)
@@ -34,65 +34,65 @@ export const connectProgram = async (program: ServerProgram, changed: () => unkn
       throw new Error(`não conseguiu subir: ${(error as Error).message}`)
     }
   }
-  const talk = newTalk(start(), CLIENT, changed)
-  await greet(talk, CLIENT, FETCHING.test(program.command) ? FETCHED : PATIENCE.list)
+  const rpc = newRpcConnection(start(), CLIENT, onToolsChange)
+  await initialize(rpc, CLIENT, DOWNLOADERS.test(program.command) ? DOWNLOAD_TIMEOUT_MS : TIMEOUTS_MS.list)
   return {
-    list: () => listTools(talk, PATIENCE.list),
-    call: (tool, args, signal) => callTool(talk, tool, args, { patience: PATIENCE.call, signal }),
+    list: () => listTools(rpc, TIMEOUTS_MS.list),
+    call: (tool, args, signal) => callTool(rpc, tool, args, { patience: TIMEOUTS_MS.call, signal }),
   }
 }
 
 /** Throws for an address to which keys must not be sent. */
-export const checkSafe = (url: string) => {
+export const checkSafeAddress = (url: string) => {
   if (!isSafeAddress(url)) throw new Error('tokens e logins só vão por https — use o endereço https:// deste servidor')
 }
 
-interface Reaching {
+interface AddressOptions {
   client: ReturnType<typeof newMcpClient>
-  keeper: Keeper
-  openOutside(address: string): void
+  keeper: McpStore
+  openInBrowser(address: string): void
   /** Aborts everything that still waits for the server or the person. */
   signal: AbortSignal
   /** Called with true when the server wants a sign-in, and with false once that is done. */
-  waits(forLogin: boolean): void
+  setWaitsForLogin(forLogin: boolean): void
 }
 
 /** The page syncs the keys with the account, and hands new ones over to this program. */
-const NO_COPY = { push() {}, async pull() {} }
+const NO_SYNC = { push() {}, async pull() {} }
 
 const MINUTE = 60_000
 
 /** Connects to a server at an address, with the account's key. If it wants a sign-in, the page for that opens. */
-export const connectAddress = (url: string, reaching: Reaching): Connection => {
-  const { client, keeper, openOutside, waits, signal } = reaching
-  const using = <Result>(work: (server: Server) => Promise<Result>) =>
-    isSafeAddress(url) ? withKey(keeper, url, NO_COPY, work) : work({ url })
+export const connectAddress = (url: string, options: AddressOptions): Connection => {
+  const { client, keeper, openInBrowser, setWaitsForLogin, signal } = options
+  const withServer = <Result>(work: (server: Server) => Promise<Result>) =>
+    isSafeAddress(url) ? withKey(keeper, url, NO_SYNC, work) : work({ url })
 
   const orSignIn = async <Result>(work: (server: Server) => Promise<Result>, mayLead = true) => {
     try {
-      return await using(work)
+      return await withServer(work)
     } catch (error) {
       if (!(error instanceof McpFailure) || error.reason !== 'login') throw error
-      checkSafe(url)
+      checkSafeAddress(url)
       if (!mayLead) throw error
-      waits(true)
+      setWaitsForLogin(true)
       const { challenge } = error.details
-      await signIn(keeper, openOutside, { url, challenge, signal })
-      waits(false)
-      return using(work)
+      await signIn(keeper, openInBrowser, { url, challenge, signal })
+      setWaitsForLogin(false)
+      return withServer(work)
     }
   }
 
   let isListening = false
   const listen = async () => {
-    for (let time = 1000; !signal.aborted; time = Math.min(2 * time, MINUTE)) {
-      const began = Date.now()
-      const announces = await using(server => client.listen(server, signal)).catch(
+    for (let pauseMs = 1000; !signal.aborted; pauseMs = Math.min(2 * pauseMs, MINUTE)) {
+      const startedAt = Date.now()
+      const mayRetry = await withServer(server => client.listen(server, signal)).catch(
         // A key may have expired after a while. A server that refuses within a minute isn't asked again.
-        ({ reason }: McpFailure) => !/^(login|server)$/.test(reason) || Date.now() - began > MINUTE,
+        ({ reason }: McpFailure) => !/^(login|server)$/.test(reason) || Date.now() - startedAt > MINUTE,
       )
-      if (!announces) return
-      await pause(time)
+      if (!mayRetry) return
+      await delay(pauseMs)
     }
   }
 

@@ -14,13 +14,13 @@ export const home = mkdtempSync(join(tmpdir(), 'velmora-mcp-'))
 afterAll(() => rmSync(home, { recursive: true, force: true }))
 
 /** The command of a published tool server, as it is installed from npm. */
-export const written = (name: string, ...args: string[]) => {
+export const publishedServer = (name: string, ...args: string[]) => {
   const folder = dirname(createRequire(import.meta.url).resolve(`@modelcontextprotocol/${name}/package.json`))
   return { command: process.execPath, args: [join(folder, 'dist/index.js'), ...args] }
 }
 
 /** The command of a small server. `calls` is the code that answers a tool call, and `atStart` runs first. */
-export const scripted = (calls: string, atStart = '') => ({
+export const scriptedServer = (calls: string, atStart = '') => ({
   command: process.execPath,
   args: [
     '-e',
@@ -39,10 +39,10 @@ export const scripted = (calls: string, atStart = '') => ({
 
 /** A fake keychain that reverses texts instead of encrypting them. */
 export const keychain: Keychain = {
-  seal: async (text: string) => Buffer.from([...text].reverse().join('')),
-  unseal: async (sealed: Buffer) => [...`${sealed}`].reverse().join(''),
+  encrypt: async (text: string) => Buffer.from([...text].reverse().join('')),
+  decrypt: async (encrypted: Buffer) => [...`${encrypted}`].reverse().join(''),
 }
-export const noKeychain: Keychain = { seal: async () => null, unseal: async () => null }
+export const noKeychain: Keychain = { encrypt: async () => null, decrypt: async () => null }
 
 /** Simulates a computer with the desktop program. `answer` is what the person answers to its questions. */
 export const startComputer = (data = mkdtempSync(join(home, 'data-')), keys = keychain) => {
@@ -58,7 +58,7 @@ export const startComputer = (data = mkdtempSync(join(home, 'data-')), keys = ke
     computer.questions.push({ ...question, signal })
     return computer.answer
   }
-  const openOutside = async (address: string) => {
+  const openInBrowser = async (address: string) => {
     computer.opened.push(address)
     const page = await (await fetch(address)).text()
     const back = new URL(page.match(/href="([^"]+)"/)![1].replaceAll('&amp;', '&'))
@@ -66,7 +66,7 @@ export const startComputer = (data = mkdtempSync(join(home, 'data-')), keys = ke
     for (const path of ['/callback?state=x&error=access_denied', '//']) await fetch(back.origin + path)
     await fetch(back)
   }
-  const { velmoraMcp, forEngines } = newToolServers({ ask, openOutside, keychain: keys }, account, data)
+  const { velmoraMcp, forEngines } = newToolServers({ ask, openInBrowser, keychain: keys }, account, data)
   set('ana')
   // If the tests ended while programs are being stopped, these would stay suspended for ever.
   afterAll(() => {

@@ -5,19 +5,19 @@ import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { atTheEnd, newGate } from '../../journeys/kit'
 import { startToolServer } from '../../journeys/tool-server'
-import { home, keychain, noKeychain, scripted, startComputer, written } from './fixture'
+import { home, keychain, noKeychain, publishedServer, scriptedServer, startComputer } from './fixture'
 
 test('published servers can be installed and called, and they run again after a restart', async () => {
   const { add, call, signIn, questions, data, forEngines } = startComputer()
   const folder = join(home, 'Área de trabalho')
   mkdirSync(folder)
   writeFileSync(join(folder, 'lista.txt'), 'pão e maçã')
-  const files = await add('arquivos', written('server-filesystem', folder))
+  const files = await add('arquivos', publishedServer('server-filesystem', folder))
   expect(files.tools.map(({ nome }) => nome)).toContain('read_text_file')
   expect(questions[0].command).toContain(JSON.stringify(folder))
   expect(await call('arquivos', 'read_text_file', { path: join(folder, 'lista.txt') })).toContain('pão e maçã')
 
-  await add('tudo', written('server-everything'))
+  await add('tudo', publishedServer('server-everything'))
   expect(await call('tudo', 'get-sum', { a: 2, b: 3 })).toContain('5')
   expect(await call('tudo', 'get-tiny-image', {})).toContain('"mimeType":"image/png"')
   expect(await forEngines.chamarTool('tudo', 'get-tiny-image', {})).toMatch(/"data":"\(\d+ bytes\)"/)
@@ -31,7 +31,7 @@ test('published servers can be installed and called, and they run again after a 
 
 test('each server has a working directory of its own, also after a restart', async () => {
   const { add, call, signIn, data } = startComputer()
-  const notes = scripted(`
+  const notes = scriptedServer(`
     const notes = require('node:fs')
     notes.appendFileSync('notas', params.arguments.nota)
     say(id, text(process.cwd() + ' ' + notes.readFileSync('notas')))`)
@@ -58,7 +58,7 @@ test('a server that prints rubbish, sends 10 MB or crashes does no harm', async 
     }
     if (params.arguments.morre) { console.error('Sem memória'); process.exit(3) }
     if (!params.arguments.espera) say(id, text('ã'.repeat(5e6)))`
-  await add('torto', scripted(calls, rubbish))
+  await add('torto', scriptedServer(calls, rubbish))
   expect(await call('torto', 'fazer', {})).toHaveLength(5e6)
   await call('torto', 'fazer', { muda: true })
   await vi.waitFor(async () => expect((await stands('torto')).tools).toHaveLength(2))
@@ -113,17 +113,17 @@ test('a server is only installed after a yes, and under a name that no other one
   const computer = startComputer()
   const { add, list, remove, setNuvem } = computer
   computer.answer = false
-  await expect(add('a', scripted(''))).rejects.toThrow('instalação cancelada')
+  await expect(add('a', scriptedServer(''))).rejects.toThrow('instalação cancelada')
   expect(await list()).toEqual([])
   computer.answer = true
-  await add('a', scripted(''))
+  await add('a', scriptedServer(''))
   const cloud = { nome: 'b', url: 'https://127.0.0.1:1/mcp' }
   await setNuvem([cloud, { ...cloud, nome: 'c', url: 'http://exemplo.com' }])
   expect((await list()).map(({ nome, nuvem, status }) => [nome, nuvem, status])).toEqual([
     ['a', false, 'online'],
     ['b', true, 'erro'],
   ])
-  await expect(add('b', scripted(''))).rejects.toThrow('já existe')
+  await expect(add('b', scriptedServer(''))).rejects.toThrow('já existe')
   await expect(add('a', { url: cloud.url })).rejects.toThrow('já existe')
   await remove('a')
   await setNuvem([])
@@ -132,14 +132,14 @@ test('a server is only installed after a yes, and under a name that no other one
 
 test('servers belong to the account that added them, and end when it signs out', async () => {
   const { add, list, signIn, becomes, call } = startComputer()
-  await add('dela', scripted(`say(id, text(String(process.pid)))`))
+  await add('dela', scriptedServer(`say(id, text(String(process.pid)))`))
   const pid = Number(await call('dela', 'fazer', {}))
   signIn('rui')
   expect(await list()).toEqual([])
   await expect(call('dela', 'fazer', {})).rejects.toThrow('não está online')
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow())
   signIn(null)
-  await expect(add('a', scripted(''))).rejects.toThrow('entre na sua conta')
+  await expect(add('a', scriptedServer(''))).rejects.toThrow('entre na sua conta')
   signIn('ana')
   await becomes('dela', 'online')
 })
@@ -154,9 +154,9 @@ const yesLater = (computer: ReturnType<typeof startComputer>) => {
 test('signing out closes an open question, and a late yes doesn’t count', async () => {
   const computer = startComputer()
   const { add, syncOrg, list, signIn, questions } = computer
-  const { args } = scripted('')
+  const { args } = scriptedServer('')
   const sayYes = yesLater(computer)
-  const adding = add('a', scripted(''))
+  const adding = add('a', scriptedServer(''))
   await vi.waitFor(() => expect(questions).toHaveLength(1))
   signIn(null)
   await vi.waitFor(() => expect(questions[0].signal?.aborted).toBe(true))
@@ -167,7 +167,7 @@ test('signing out closes an open question, and a late yes doesn’t count', asyn
   signIn('ana')
   expect(await list()).toEqual([])
   const sayYesAgain = yesLater(computer)
-  await syncOrg([given({ command: 'node', args })])
+  await syncOrg([distributed({ command: 'node', args })])
   await vi.waitFor(() => expect(questions).toHaveLength(2))
   signIn(null)
   sayYesAgain()
@@ -175,15 +175,23 @@ test('signing out closes an open question, and a late yes doesn’t count', asyn
   await vi.waitFor(() => expect(questions).toHaveLength(3))
 })
 
-const given = (fields: object) => ({ nome: 'a', descricao: '', command: '', args: [], env: {}, url: '', ...fields })
+const distributed = (fields: object) => ({
+  nome: 'a',
+  descricao: '',
+  command: '',
+  args: [],
+  env: {},
+  url: '',
+  ...fields,
+})
 
 test('an organisation’s server only runs after a yes, and the person’s own returns when it is removed', async () => {
   const computer = startComputer()
   const { add, syncOrg, stands, becomes, toggle, remove, questions, forEngines } = computer
-  await add('a', scripted('', 'process.title = "dela"'))
-  const { args } = scripted('')
+  await add('a', scriptedServer('', 'process.title = "dela"'))
+  const { args } = scriptedServer('')
   computer.answer = false
-  await syncOrg([given({ command: 'node', args }), given({ nome: 'sh', command: 'sh' })])
+  await syncOrg([distributed({ command: 'node', args }), distributed({ nome: 'sh', command: 'sh' })])
   // The person's own server still runs. The organisation's hasn't started.
   expect(forEngines.paraOpencode().mcp).toEqual({})
   await toggle('a', false)
@@ -196,9 +204,9 @@ test('an organisation’s server only runs after a yes, and the person’s own r
   sayYes()
   await becomes('a', 'online')
   expect(questions).toHaveLength(3)
-  await syncOrg([given({ command: 'node', args })])
+  await syncOrg([distributed({ command: 'node', args })])
   await toggle('a', false)
-  await syncOrg([given({ command: 'node', args, env: { NODE_OPTIONS: '--require x' } })])
+  await syncOrg([distributed({ command: 'node', args, env: { NODE_OPTIONS: '--require x' } })])
   await toggle('a', true)
   await vi.waitFor(() => expect(questions).toHaveLength(4))
   expect(questions[3].facts).toEqual([['Variáveis de ambiente', 'NODE_OPTIONS=--require x']])
@@ -214,7 +222,7 @@ test('an organisation’s server only runs after a yes, and the person’s own r
 test('an organisation’s server has a new id after it was removed and added again', async () => {
   const { syncOrg, stands } = startComputer()
   const idOf = async (fields: object) => {
-    await syncOrg([given({ url: 'https://127.0.0.1:1/mcp', ...fields })])
+    await syncOrg([distributed({ url: 'https://127.0.0.1:1/mcp', ...fields })])
     return (await stands('a'))!.id
   }
   const before = await idOf({})
@@ -248,60 +256,63 @@ test('a cloud server that is still connecting stays listed until the account’s
 })
 
 /** The path of the server list of a computer's only account. */
-const listOf = (data: string) => {
+const serverListPath = (data: string) => {
   const [account] = readdirSync(join(data, 'accounts'))
   return join(data, 'accounts', account, 'mcp-servers.json')
 }
 
 test('a keychain that is locked at the start, or an invalid entry, doesn’t lose the server list', async () => {
   const { data, add, signIn } = startComputer()
-  await add('a', scripted(''))
+  await add('a', scriptedServer(''))
   signIn(null)
   let keys = noKeychain
-  const locked = startComputer(data, { seal: text => keys.seal(text), unseal: sealed => keys.unseal(sealed) })
+  const locked = startComputer(data, {
+    encrypt: text => keys.encrypt(text),
+    decrypt: encrypted => keys.decrypt(encrypted),
+  })
   expect(await locked.list()).toEqual([])
-  await expect(locked.add('b', scripted(''))).rejects.toThrow('chaveiro')
+  await expect(locked.add('b', scriptedServer(''))).rejects.toThrow('chaveiro')
   keys = keychain
-  await expect(locked.add('b', scripted(''))).rejects.toThrow('chaveiro')
+  await expect(locked.add('b', scriptedServer(''))).rejects.toThrow('chaveiro')
   locked.signIn(null)
   const again = startComputer(data)
   await again.becomes('a', 'online')
   again.signIn(null)
 
   writeFileSync(
-    listOf(data),
-    JSON.stringify({ servers: { x: null, y: { command: 'node', args: 1 }, a: scripted('') } }),
+    serverListPath(data),
+    JSON.stringify({ servers: { x: null, y: { command: 'node', args: 1 }, a: scriptedServer('') } }),
   )
-  const odd = startComputer(data)
-  expect((await odd.list()).map(({ nome }) => nome)).toEqual(['a'])
-  await odd.add('b', scripted(''))
-  expect(readdirSync(dirname(listOf(data))).filter(name => name.startsWith('mcp-servers'))).toHaveLength(2)
+  const repaired = startComputer(data)
+  expect((await repaired.list()).map(({ nome }) => nome)).toEqual(['a'])
+  await repaired.add('b', scriptedServer(''))
+  expect(readdirSync(dirname(serverListPath(data))).filter(name => name.startsWith('mcp-servers'))).toHaveLength(2)
 })
 
 test('keys are encrypted if there is a keychain, and an unreadable file is kept', async () => {
   const { data, add, signIn } = startComputer()
-  await add('a', { ...scripted(''), env: { API_KEY: 'segredo' } })
-  const file = listOf(data)
+  await add('a', { ...scriptedServer(''), env: { API_KEY: 'segredo' } })
+  const file = serverListPath(data)
   expect(readFileSync(file, 'utf8')).not.toContain('segredo')
   signIn(null)
   writeFileSync(file, '{"servers":')
   const again = startComputer(data)
-  await again.add('b', scripted(''))
+  await again.add('b', scriptedServer(''))
   expect(readdirSync(dirname(file)).filter(name => name.startsWith('mcp-servers'))).toHaveLength(2)
 
-  const open = startComputer(undefined, noKeychain)
-  await open.add('a', { ...scripted(''), env: { API_KEY: 'segredo' } })
-  const path = listOf(open.data)
+  const unencrypted = startComputer(undefined, noKeychain)
+  await unencrypted.add('a', { ...scriptedServer(''), env: { API_KEY: 'segredo' } })
+  const path = serverListPath(unencrypted.data)
   expect(JSON.parse(readFileSync(path, 'utf8')).servers.a.env).toEqual({ API_KEY: 'segredo' })
   expect(statSync(path).mode & 0o777).toBe(0o600)
 })
 
 test('if a server offers no sign-in for programs, the person can paste a key', async () => {
-  const server = createServer(async (asked, answer) => {
-    const { id, method } = JSON.parse((await asked.toArray()).join('') || '{}')
-    if (asked.headers.authorization !== 'Bearer chave') return answer.writeHead(401).end()
-    if (method === 'server/discover') return answer.writeHead(400).end()
-    answer.writeHead(200, { 'Content-Type': 'application/json' }).end(JSON.stringify({ id, result: { tools: [] } }))
+  const server = createServer(async (request, response) => {
+    const { id, method } = JSON.parse((await request.toArray()).join('') || '{}')
+    if (request.headers.authorization !== 'Bearer chave') return response.writeHead(401).end()
+    if (method === 'server/discover') return response.writeHead(400).end()
+    response.writeHead(200, { 'Content-Type': 'application/json' }).end(JSON.stringify({ id, result: { tools: [] } }))
   }).listen(0, '127.0.0.1')
   atTheEnd(() => server.close())
   await vi.waitUntil(() => server.address())
@@ -313,10 +324,10 @@ test('if a server offers no sign-in for programs, the person can paste a key', a
   expect(await login('a', 'chave')).toMatchObject({ status: 'online', precisaAuth: false })
 
   // The same server, at an address that isn't safe for keys.
-  const open = { url: url.replace('127.0.0.1', '0.0.0.0') }
-  await expect(add('b', { ...open, token: 'chave' })).rejects.toThrow('https')
+  const unsafe = { url: url.replace('127.0.0.1', '0.0.0.0') }
+  await expect(add('b', { ...unsafe, token: 'chave' })).rejects.toThrow('https')
   expect(await stands('b')).toBeUndefined()
-  await expect(add('b', open)).rejects.toThrow('https')
+  await expect(add('b', unsafe)).rejects.toThrow('https')
   expect(await stands('b')).toMatchObject({ precisaAuth: false, erro: expect.stringContaining('https') })
 })
 
@@ -328,7 +339,7 @@ test('two servers get their sign-ins one after the other, and again when their k
   expect(await call('um', 'somar', { a: 1, b: 2 })).toBe('3')
   one.tools.dobrar = { description: 'Dobra.', run: () => [] }
   await vi.waitFor(async () => {
-    await one.tellOfTools()
+    await one.announceTools()
     expect((await stands('um')).tools.map(({ nome }) => nome)).toEqual(['somar', 'dobrar'])
   })
   one.login.keys.clear()

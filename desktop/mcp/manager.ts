@@ -1,34 +1,34 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { newLine } from '../../common/line'
-import type { GivenServer, SharedServer } from '../../common/mcp/servers'
-import type { McpServerConfig } from '../../common/mcp/shell'
+import type { McpServerConfig } from '../../common/mcp/desktop'
+import type { OwnServerInput, ReceivedServer } from '../../common/mcp/servers'
+import { newQueue } from '../../common/queue'
 import { isRecord } from '../../common/record'
 import { sha256 } from '../../common/sha256'
 import type { Keychain } from '../window'
-import { checkSafe } from './connection'
-import { openKept } from './kept'
+import { checkSafeAddress } from './connection'
+import { newConnections } from './connections'
+import { openEncryptedFile } from './encrypted-file'
 import { openKeyRing } from './key-ring'
+import { opencodeConfig } from './opencode-config'
 import {
-  type Entries,
-  type Entry,
   entryOf,
   idOf,
   isEntry,
   mayRun,
-  printOf,
+  programHash,
+  type ServerEntries,
+  type ServerEntry,
   validarBasico,
-  withOrganisation,
-} from './manifest'
-import { forOpencode } from './opencode'
-import { newRunning } from './running'
+  withOrganisationServers,
+} from './server-entries'
 
 interface Options {
   /** The folder with the account's server list and keys. */
   folder: string
   keychain: Keychain
   /** Asks whether a server may be installed, or an organisation's may run. The signal closes the question. */
-  confirmar(nome: string, entry: Entry, signal: AbortSignal): Promise<boolean>
+  confirmar(nome: string, entry: ServerEntry, signal: AbortSignal): Promise<boolean>
   /** Called when anything about the servers has changed. */
   aoMudar(): void
   abrirNavegador(address: string): void
@@ -38,17 +38,17 @@ const isCloud = (url = '') => /^https:\/\//i.test(url)
 
 /** The tool servers of one account on this machine, from its sign-in to its sign-out. */
 export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, abrirNavegador }: Options) => {
-  const file = await openKept(join(folder, 'mcp-servers.json'), keychain, {
-    nothing: { servers: {} as Record<string, Entry> },
+  const file = await openEncryptedFile(join(folder, 'mcp-servers.json'), keychain, {
+    nothing: { servers: {} as Record<string, ServerEntry> },
     isWhole: ({ servers }) => isRecord(servers) && Object.values(servers).every(isEntry),
   })
   const { keeper, keyTo, put, borrow } = await openKeyRing(folder, keychain)
   /** This machine's own list: programs, and addresses that no other device reaches. */
-  let entries: Entries = new Map(Object.entries(file.value.servers ?? {}).filter(([, entry]) => isEntry(entry)))
+  let entries: ServerEntries = new Map(Object.entries(file.value.servers ?? {}).filter(([, entry]) => isEntry(entry)))
   /** The account's list, which the page hands over as a whole. `entries` takes precedence for a name in both. */
-  let nuvem: Entries = new Map()
+  let nuvem: ServerEntries = new Map()
   /** New names in `nuvem` that the page adds to its list only after the first attempt to connect, which may take a sign-in. */
-  const arriving = new Set<string>()
+  const pendingNames = new Set<string>()
   const session = new AbortController()
   const { signal } = session
 
@@ -61,41 +61,48 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
   const names = () => [...new Set([...entries.keys(), ...nuvem.keys()])]
 
   /** A yes after the account has signed out doesn't count. */
-  const agrees = async (nome: string, entry: Entry) => (await confirmar(nome, entry, signal)) && !signal.aborted
+  const askApproval = async (nome: string, entry: ServerEntry) =>
+    (await confirmar(nome, entry, signal)) && !signal.aborted
 
-  const askFor = async (nome: string, entry: Entry) => {
+  const askAbout = async (nome: string, entry: ServerEntry) => {
     /** The entry, unless the organisation has changed or removed it while the question was open. */
     const unchanged = () => {
-      const now = entries.get(nome)
-      return now?.org && printOf(now) === printOf(entry) ? now : undefined
+      const entryNow = entries.get(nome)
+      return entryNow?.org && programHash(entryNow) === programHash(entry) ? entryNow : undefined
     }
     const before = unchanged()
     if (!before?.enabled || signal.aborted) return running.desconectar(nome)
     // An earlier question may have been about the same server.
     if (mayRun(before)) return
-    const yes = await agrees(nome, entry)
+    const yes = await askApproval(nome, entry)
     const now = unchanged()
     if (!now || signal.aborted) return running.desconectar(nome)
-    entries.set(nome, yes ? { ...now, aceito: printOf(now) } : { ...now, enabled: false })
+    entries.set(nome, yes ? { ...now, aceito: programHash(now) } : { ...now, enabled: false })
     if (!yes) running.desconectar(nome)
     await save()
   }
 
-  const inOrder = newLine()
+  const queueQuestion = newQueue()
 
   /** Asks the person, one question at a time, before a program of an organisation runs on their machine. */
-  const admit = async (nome: string, entry: Entry) => {
-    if (!mayRun(entry)) await inOrder(() => askFor(nome, entry))
+  const requireApproval = async (nome: string, entry: ServerEntry) => {
+    if (!mayRun(entry)) await queueQuestion(() => askAbout(nome, entry))
   }
 
   /** Creates a server's working directory, which outlasts its removal. It is named by a hash, since a name may hold anything. */
   const folderFor = (nome: string) => {
-    const own = join(folder, 'tool-servers', sha256(nome).slice(0, 20))
-    mkdirSync(own, { recursive: true })
-    return own
+    const workingFolder = join(folder, 'tool-servers', sha256(nome).slice(0, 20))
+    mkdirSync(workingFolder, { recursive: true })
+    return workingFolder
   }
 
-  const running = newRunning({ folderFor, keeper, openOutside: abrirNavegador, admit, changed: aoMudar })
+  const running = newConnections({
+    folderFor,
+    keeper,
+    openInBrowser: abrirNavegador,
+    askConsent: requireApproval,
+    onChange: aoMudar,
+  })
 
   const resumoUm = (nome: string) => {
     const entry = configOf(nome)
@@ -118,9 +125,9 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
   }
   const resumo = () => names().map(resumoUm)
 
-  const conectar = async (nome: string, isAsked?: boolean) => {
+  const conectar = async (nome: string, isRequested?: boolean) => {
     const entry = configOf(nome)
-    if (!signal.aborted) await running.conectar(nome, entry, isAsked)
+    if (!signal.aborted) await running.conectar(nome, entry, isRequested)
     return resumoUm(nome)
   }
   /** Errors are only shown in the list of servers. */
@@ -135,14 +142,14 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
     iniciarHabilitados,
     chamarTool: running.chamarTool,
     paraOpencode: () =>
-      forOpencode(
+      opencodeConfig(
         names().map(nome => [nome, configOf(nome)]),
         keyTo,
         folderFor,
       ),
 
-    async adicionar(given: string, config: McpServerConfig) {
-      const nome = `${given ?? ''}`.trim()
+    async adicionar(input: string, config: McpServerConfig) {
+      const nome = `${input ?? ''}`.trim()
       if (!nome) throw new Error('dê um nome para o servidor')
       const problem = validarBasico(config)
       if (problem) throw new Error(problem)
@@ -150,14 +157,14 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
       if ((isCloud(entry.url) ? entries : nuvem).has(nome)) throw new Error('já existe um servidor com este nome')
       const { url } = entry
       const token = url && config.token?.trim()
-      if (token) checkSafe(url)
-      if (!(await agrees(nome, entry))) throw new Error('instalação cancelada')
+      if (token) checkSafeAddress(url)
+      if (!(await askApproval(nome, entry))) throw new Error('instalação cancelada')
       if (token) await put(url, token)
       running.forget(nome)
       // The page adds the server to the account's list, and hands that over again.
       if (isCloud(entry.url)) {
         nuvem.set(nome, entry)
-        arriving.add(nome)
+        pendingNames.add(nome)
       } else {
         entries.set(nome, entry)
         await save()
@@ -188,16 +195,16 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
     /** Connects to a server with a key that the person has pasted, or by a sign-in. */
     async entrar(nome: string, token?: string) {
       const { url } = configOf(nome)
-      if (url) checkSafe(url)
+      if (url) checkSafeAddress(url)
       if (url && token) await put(url, token)
       running.desconectar(nome)
       return conectar(nome, true)
     },
 
     /** Updates the servers that the platform and the organisation distribute. */
-    async sincronizarOrg(lista: GivenServer[]) {
+    async sincronizarOrg(lista: ReceivedServer[]) {
       const before = entries
-      entries = withOrganisation(entries, Array.isArray(lista) ? lista : [])
+      entries = withOrganisationServers(entries, Array.isArray(lista) ? lista : [])
       if (JSON.stringify([...entries]) !== JSON.stringify([...before])) await save()
       for (const [nome, { org }] of before) if (org && !entries.get(nome)?.org) running.forget(nome)
       iniciarHabilitados()
@@ -205,26 +212,26 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
     },
 
     /** Updates the account's own servers. Resolves once each has been tried. */
-    async sincronizarNuvem(lista: SharedServer[]) {
+    async sincronizarNuvem(lista: OwnServerInput[]) {
       const before = nuvem
       nuvem = new Map()
       const usable = (Array.isArray(lista) ? lista : []).filter(({ nome, url }) => nome && isCloud(`${url}`.trim()))
       for (const { nome, url, descricao, enabled, addedAt = 0 } of usable) {
         nuvem.set(nome, { ...entryOf({ url, descricao }), enabled: enabled !== false, adicionadoEm: addedAt })
       }
-      for (const nome of arriving) {
+      for (const nome of pendingNames) {
         const entry = before.get(nome)
-        if (!entry || entry.url === nuvem.get(nome)?.url) arriving.delete(nome)
+        if (!entry || entry.url === nuvem.get(nome)?.url) pendingNames.delete(nome)
         else nuvem.set(nome, entry)
       }
       for (const { url, token } of usable) if (token) await borrow(url.trim(), token)
-      const isOurs = (nome: string) => !entries.has(nome)
-      for (const [nome, { url }] of before) if (isOurs(nome) && nuvem.get(nome)?.url !== url) running.forget(nome)
-      const tried = [...nuvem].map(async ([nome, { enabled }]) => {
-        if (isOurs(nome) && enabled) await conectarAoFundo(nome)
-        else if (isOurs(nome)) running.desconectar(nome)
+      const isCloudOnly = (nome: string) => !entries.has(nome)
+      for (const [nome, { url }] of before) if (isCloudOnly(nome) && nuvem.get(nome)?.url !== url) running.forget(nome)
+      const pending = [...nuvem].map(async ([nome, { enabled }]) => {
+        if (isCloudOnly(nome) && enabled) await conectarAoFundo(nome)
+        else if (isCloudOnly(nome)) running.desconectar(nome)
       })
-      await Promise.all(tried)
+      await Promise.all(pending)
       return resumo()
     },
 

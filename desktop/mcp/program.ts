@@ -1,6 +1,6 @@
 import { McpFailure } from '../../common/mcp/failure'
-import { LARGEST, parse } from '../../common/mcp/reading'
-import type { Transport } from '../../common/mcp/talk'
+import { MAX_RESPONSE_CHARS, parseUntrusted } from '../../common/mcp/reading'
+import type { Transport } from '../../common/mcp/rpc'
 import { startProgram } from '../process'
 
 /** A tool server that is a program on this machine. */
@@ -13,38 +13,38 @@ export interface ServerProgram {
   /** Stops the program when aborted. */
   signal: AbortSignal
   /** Called with what the program writes to stderr. */
-  complain(text: string): void
+  onStderr(text: string): void
   /** Called when the program ends by itself, with its exit code, or with an error if it never started. */
-  ended(code: number | null, error?: Error): void
+  onEnd(code: number | null, error?: Error): void
 }
 
 /** Starts a server's program. Messages are JSON texts on its input and output, one a line. */
-export const startServer = ({ command, args = [], env, cwd, signal, complain, ended }: ServerProgram): Transport => {
+export const startServer = ({ command, args = [], env, cwd, signal, onStderr, onEnd }: ServerProgram): Transport => {
   /** The beginning of the current line; null if that is no message, or too long for one. */
-  let begun: string | null = ''
+  let currentLine: string | null = ''
 
   const add = (text: string) => {
-    if (begun) begun += text
+    if (currentLine) currentLine += text
     // Programs may also print other lines, which are ignored.
-    else if (begun === '') begun = /^\s*({|$)/.test(text) ? text.trimStart() : null
-    if (!begun || begun.length <= LARGEST) return
-    begun = null
-    transport.lose?.(new McpFailure('tooMuch'))
+    else if (currentLine === '') currentLine = /^\s*({|$)/.test(text) ? text.trimStart() : null
+    if (!currentLine || currentLine.length <= MAX_RESPONSE_CHARS) return
+    currentLine = null
+    transport.onLost?.(new McpFailure('tooMuch'))
   }
 
   const endLine = () => {
     try {
-      transport.hear?.(parse(begun ?? ''))
+      transport.onMessage?.(parseUntrusted(currentLine ?? ''))
     } catch (error) {
       // The message may have answered any request, so all of them fail.
-      transport.lose?.(error as McpFailure)
+      transport.onLost?.(error as McpFailure)
     }
-    begun = ''
+    currentLine = ''
   }
 
   const take = (piece: string) => {
-    const [end, ...lines] = piece.split('\n')
-    add(end)
+    const [first, ...lines] = piece.split('\n')
+    add(first)
     for (const line of lines) {
       endLine()
       add(line)
@@ -57,20 +57,20 @@ export const startServer = ({ command, args = [], env, cwd, signal, complain, en
     takesInput: true,
     until: signal,
     onOutput: take,
-    onError: complain,
+    onError: onStderr,
   })
-  let isOver = false
+  let hasEnded = false
   const transport: Transport = {
     async send(message) {
-      if (isOver) throw new McpFailure('ended')
+      if (hasEnded) throw new McpFailure('ended')
       program.input?.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
     },
   }
-  signal.addEventListener('abort', () => transport.lose?.(new McpFailure('dropped')))
+  signal.addEventListener('abort', () => transport.onLost?.(new McpFailure('dropped')))
   void program.ended.then(({ code, error }) => {
-    isOver = true
-    transport.lose?.(new McpFailure('ended', { said: error?.message }))
-    if (!signal.aborted) ended(code, error)
+    hasEnded = true
+    transport.onLost?.(new McpFailure('ended', { serverMessage: error?.message }))
+    if (!signal.aborted) onEnd(code, error)
   })
   return transport
 }

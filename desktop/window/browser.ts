@@ -3,15 +3,15 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { withoutSettings } from '../../service/settings'
-import { type Line, openPipe } from './pipe'
+import { type Connection, openPipe } from './pipe'
 
 /** A window of the browser. Some commands and events name it by its `sessionId`, others by its `targetId`. */
-export interface Page extends Line {
+export interface Page extends Connection {
   sessionId: string
   targetId: string
 }
 
-export interface Browser extends Line {
+export interface Browser extends Connection {
   /** The folder of its profile. */
   profile: string
   /** The program's own window. */
@@ -19,8 +19,8 @@ export interface Browser extends Line {
   /** Opens another empty window, in which no script has run yet. */
   open(): Promise<Page>
   /** Whether a page opened this window, by a script or a link. */
-  isForeign(targetId: string): boolean
-  closeForeign(targetId: string): void
+  isPopup(targetId: string): boolean
+  closePopup(targetId: string): void
   /** Resolves when the whole browser has ended. */
   ended: Promise<void>
   quit(): Promise<void>
@@ -39,11 +39,11 @@ const FLAGS = `--remote-debugging-pipe --class=Velmora --no-first-run --no-defau
 )
 
 /** Chromium runs as root only without its sandbox. `--test-type` hides the warning about that on every page. */
-const FOR_ROOT = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
+const ROOT_FLAGS = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
 
 /** How long a browser may take to end by itself, and to show its first window, in ms. */
-const PATIENCE = 4000
-const SLOWEST = 60_000
+const QUIT_TIMEOUT_MS = 4000
+const START_TIMEOUT_MS = 60_000
 
 /** Starts a browser with the program's own profile, and with one window. */
 export const startBrowser = async (command: string, profile: string): Promise<Browser> => {
@@ -52,13 +52,13 @@ export const startBrowser = async (command: string, profile: string): Promise<Br
   const isFirstStart = !existsSync(join(profile, 'Local State'))
   if (isFirstStart) writeFileSync(join(profile, 'Default/Preferences'), JSON.stringify(PREFERENCES))
 
-  const expected = new Map<string, (page: Page) => void>()
-  let windows = 0
-  /** With a data: address, `--app` opens a window without tabs. If the browser already runs, it opens the window itself. */
+  const pendingWindows = new Map<string, (page: Page) => void>()
+  let windowCount = 0
+  /** `--app` opens a window without tabs. A browser that already runs opens it itself, so a unique address identifies it. */
   const open = (...flags: string[]) => {
-    const address = `data:text/html,<title>Velmora</title><!--${++windows}-->`
-    const opened = new Promise<Page>(done => expected.set(address, done))
-    const args = [`--user-data-dir=${profile}`, `--app=${address}`, ...FOR_ROOT, ...flags]
+    const address = `data:text/html,<title>Velmora</title><!--${++windowCount}-->`
+    const opened = new Promise<Page>(done => pendingWindows.set(address, done))
+    const args = [`--user-data-dir=${profile}`, `--app=${address}`, ...ROOT_FLAGS, ...flags]
     const env = withoutSettings(process.env)
     return { opened, child: spawn(command, args, { env, stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] }) }
   }
@@ -67,54 +67,54 @@ export const startBrowser = async (command: string, profile: string): Promise<Br
   // A browser that hasn't opened its window yet doesn't notice when this process ends.
   process.once('exit', () => child.kill())
   const ended = new Promise<void>(done => child.once('exit', () => done()).once('error', () => done()))
-  const lineTo = openPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
-  const line = lineTo()
-  const { send, trySend, on } = line
+  const connect = openPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  const connection = connect()
+  const { send, trySend, on } = connection
 
-  /** The open windows that a page has opened. */
-  const foreign = new Set<string>()
-  const closeForeign = (targetId: string) => {
-    if (foreign.delete(targetId)) trySend('Target.closeTarget', { targetId })
+  /** The ids of the open windows that pages have opened. */
+  const popups = new Set<string>()
+  const closePopup = (targetId: string) => {
+    if (popups.delete(targetId)) trySend('Target.closeTarget', { targetId })
   }
   on<{ sessionId: string; targetInfo: { targetId: string; url: string } }>(
     'Target.attachedToTarget',
     ({ sessionId, targetInfo: { targetId, url } }) => {
-      const page = { ...lineTo(sessionId), sessionId, targetId }
-      const done = expected.get(url)
-      if (!done) foreign.add(targetId)
-      // The page that opened a window freezes if that is closed before it runs. The window's first request shows its address.
+      const page = { ...connect(sessionId), sessionId, targetId }
+      const onOpened = pendingWindows.get(url)
+      if (!onOpened) popups.add(targetId)
+      // Closing a popup that hasn't run yet would freeze the page that opened it. Its first request reveals its address.
       page.trySend('Runtime.runIfWaitingForDebugger')
-      if (done) {
-        expected.delete(url)
-        return done(page)
+      if (onOpened) {
+        pendingWindows.delete(url)
+        return onOpened(page)
       }
-      // Some windows send no request, such as about:blank. On a busy machine, others send theirs late.
-      setTimeout(closeForeign, 2000, targetId)
+      // Some popups send no request, such as about:blank. On a busy machine, others send theirs late.
+      setTimeout(closePopup, 2000, targetId)
     },
   )
   const filter = [{ type: 'page' }]
-  const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter }
+  const attachOptions = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter }
   // The browser may never show a window, for example because an error message waits for a click.
-  const late = setTimeout(() => child.kill('SIGKILL'), SLOWEST)
+  const startTimeout = setTimeout(() => child.kill('SIGKILL'), START_TIMEOUT_MS)
   const failed = ended.then(() => Promise.reject(new Error(`${command} ended before it showed a window.`)))
   failed.catch(() => {})
-  const main = await Promise.race([send('Target.setAutoAttach', attach).then(() => opened), failed]).finally(() =>
-    clearTimeout(late),
+  const main = await Promise.race([send('Target.setAutoAttach', attachOptions).then(() => opened), failed]).finally(
+    () => clearTimeout(startTimeout),
   )
 
   return {
-    ...line,
+    ...connection,
     profile,
     main,
     open: () => open().opened,
-    isForeign: targetId => foreign.has(targetId),
-    closeForeign,
+    isPopup: targetId => popups.has(targetId),
+    closePopup,
     ended,
     async quit() {
       trySend('Browser.close')
-      const force = setTimeout(() => child.kill('SIGKILL'), PATIENCE)
+      const quitTimeout = setTimeout(() => child.kill('SIGKILL'), QUIT_TIMEOUT_MS)
       await ended
-      clearTimeout(force)
+      clearTimeout(quitTimeout)
     },
   }
 }

@@ -1,18 +1,18 @@
 import { DESKTOP_ORIGIN } from '../../common/desktop'
-import { newNotice } from '../../common/notice'
+import { newEvent } from '../../common/event'
 import { hasScreen, openAddress } from '../../service/browser'
-import type { Door } from '../door'
-import { translated } from '../language'
-import { guardAddresses } from './addresses'
-import { languageOf, openBox, windowOf } from './box'
+import type { InstanceLock } from '../instance-lock'
+import { translatorFor } from '../language'
 import { type Bridges, connectBridges } from './bridges'
 import type { Browser } from './browser'
-import { forgetDoubtful } from './doubtful'
-import { type Files, readFiles } from './files'
+import { getWindow, languageOf, openDialog } from './dialog'
+import { forgetDoubtfulSignIn } from './doubtful-sign-in'
 import { type Keychain, newKeychain } from './keychain'
+import { type PageFiles, readPageFiles } from './page-files'
 import { pickFolder } from './pick-folder'
 import { startAnyBrowser } from './profile'
-import { askIn, type Question } from './question'
+import { askInDialog, type Question } from './question'
+import { interceptRequests } from './requests'
 
 export type { Keychain, Question }
 
@@ -27,7 +27,7 @@ export interface ProgramWindow {
   /** Calls `listen` with the path of each finished download. */
   onDownload(listen: (path: string) => void): void
   /** Opens a web address in the person's own browser, and ignores all other addresses. */
-  openOutside(address: string): void
+  openInBrowser(address: string): void
   keychain: Keychain
   /** Resolves when the window has ended, whether or not the person closed it. */
   ended: Promise<void>
@@ -37,7 +37,7 @@ export interface ProgramWindow {
 /** Permissions that the page gets without asking the person. */
 const PERMISSIONS = ['loopback-network', 'local-network', 'persistent-storage']
 
-const openOutside = (address: string) => {
+const openInBrowser = (address: string) => {
   if (/^https?:/.test(address) && new URL(address).origin !== DESKTOP_ORIGIN) openAddress(address)
 }
 
@@ -45,35 +45,35 @@ const openOutside = (address: string) => {
  * Starts the window's browser with this profile. The window stays empty until `open`, so that the program can prepare everything
  * else meanwhile.
  */
-export const startWindow = (door: Door, profile: string): ProgramWindow => {
+export const startWindow = (lock: InstanceLock, profile: string): ProgramWindow => {
   if (!hasScreen()) throw new Error('There is no screen for its window: neither DISPLAY nor WAYLAND_DISPLAY is set.')
   const starting = startAnyBrowser(profile)
   // If the browser can't be started, `open` rejects.
   let running: Browser | undefined
-  const begun = starting.then(browser => {
+  const browserEnd = starting.then(browser => {
     running = browser
     return browser.ended
   })
-  const ended = new Promise<void>(done => begun.then(done, () => {}))
-  void ended.then(door.close)
-  const downloads = newNotice<[string]>()
-  let files: Files = new Map()
+  const ended = new Promise<void>(done => browserEnd.then(done, () => {}))
+  void ended.then(lock.close)
+  const downloads = newEvent<[string]>()
+  let files: PageFiles = new Map()
   let picking = new AbortController()
 
   const focus = async () => {
     const browser = await starting
     const { main, send } = browser
-    const { windowId, bounds } = await windowOf(browser, main)
+    const { windowId, bounds } = await getWindow(browser, main)
     if (bounds.windowState === 'minimized') {
       await send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } })
     }
     await main.send('Page.bringToFront')
   }
-  door.onKnock(() => void focus().catch(() => {}))
+  lock.onSecondStart(() => void focus().catch(() => {}))
 
   return {
     async open({ folder, settings }, bridges) {
-      files = readFiles(folder, settings)
+      files = readPageFiles(folder, settings)
       const browser = await starting
       const { main, send, on } = browser
       on<{ sessionId: string }>('Target.detachedFromTarget', ({ sessionId }) => {
@@ -83,28 +83,28 @@ export const startWindow = (door: Door, profile: string): ProgramWindow => {
         if (state === 'completed' && filePath) downloads.tell(filePath)
       })
       const [load] = await Promise.all([
-        guardAddresses(browser, files, openOutside),
-        connectBridges(main, bridges, openOutside),
+        interceptRequests(browser, files, openInBrowser),
+        connectBridges(main, bridges, openInBrowser),
         main.send('Inspector.enable'),
         send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true }),
         ...PERMISSIONS.map(name =>
           send('Browser.setPermission', { origin: DESKTOP_ORIGIN, permission: { name }, setting: 'granted' }),
         ),
       ])
-      await forgetDoubtful(browser)
+      await forgetDoubtfulSignIn(browser)
       load()
     },
-    ask: async (question, signal) => askIn(await openBox(await starting, files), question, signal),
+    ask: async (question, signal) => askInDialog(await openDialog(await starting, files), question, signal),
     async pickFolder() {
       const browser = await starting
-      const t = translated(await languageOf(browser))
+      const t = translatorFor(await languageOf(browser))
       // The system may have put the dialog behind the window. Asking again closes it, and opens another one in front.
       picking.abort()
       picking = new AbortController()
-      return pickFolder(t, () => openBox(browser, files), picking.signal)
+      return pickFolder(t, () => openDialog(browser, files), picking.signal)
     },
     onDownload: downloads.on,
-    openOutside,
+    openInBrowser,
     keychain: newKeychain(),
     ended,
     // A browser that is still starting ends with this process.

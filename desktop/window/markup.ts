@@ -5,14 +5,14 @@ export interface Markup {
 
 type Value = string | number | Markup | Markup[]
 
-const written = (value: Value): string =>
+const htmlOf = (value: Value): string =>
   Array.isArray(value)
-    ? value.map(written).join('')
+    ? value.map(htmlOf).join('')
     : typeof value === 'object'
       ? value.markup
       : `${value}`.replace(/[&<>"]/g, character => `&#${character.charCodeAt(0)};`)
 
 /** A template tag that escapes its values, since strangers choose some of them. */
 export const markup = (strings: TemplateStringsArray, ...values: Value[]): Markup => ({
-  markup: String.raw({ raw: strings }, ...values.map(written)),
+  markup: String.raw({ raw: strings }, ...values.map(htmlOf)),
 })

@@ -2,11 +2,11 @@ import { readdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { startProgram } from '../process'
-import type { Box } from './box'
+import type { Dialog } from './dialog'
 import { markup } from './markup'
 
 /** The system's own dialogs, as programs that print the folder's path. */
-const dialogs: Record<string, (title: string) => [string, ...string[]]> = {
+const SYSTEM_DIALOGS: Record<string, (title: string) => [string, ...string[]]> = {
   linux: title => ['zenity', '--file-selection', '--directory', `--title=${title}`],
   darwin: title => ['osascript', '-e', `POSIX path of (choose folder with prompt "${title}")`],
   win32: title => [
@@ -21,8 +21,8 @@ const dialogs: Record<string, (title: string) => [string, ...string[]]> = {
 }
 
 /** The path from the system's dialog; null if the person cancelled it, undefined if the dialog isn't available. */
-const askSystem = async (title: string, signal: AbortSignal) => {
-  const [program, ...args] = dialogs[process.platform](title)
+const pickWithSystemDialog = async (title: string, signal: AbortSignal) => {
+  const [program, ...args] = SYSTEM_DIALOGS[process.platform](title)
   let output = ''
   const { code } = await startProgram(program, args, { until: signal, onOutput: text => (output += text) }).ended
   if (signal.aborted) return null
@@ -30,20 +30,20 @@ const askSystem = async (title: string, signal: AbortSignal) => {
   return code === 1 ? null : undefined
 }
 
-const foldersIn = async (place: string) =>
-  (await readdir(place, { withFileTypes: true }).catch(() => []))
+const foldersIn = async (folder: string) =>
+  (await readdir(folder, { withFileTypes: true }).catch(() => []))
     .filter(entry => entry.isDirectory() && !entry.name.startsWith('.'))
     .map(({ name }) => name)
     .sort((one, other) => one.localeCompare(other))
 
 /** Lets the person choose a folder in a dialog of the program's own. */
-const askIn = async ({ t, show, close }: Box) => {
-  let place = homedir()
+const pickInDialog = async ({ t, show, close }: Dialog) => {
+  let folder = homedir()
   for (;;) {
-    const above = dirname(place)
-    const choices = (await foldersIn(place)).map(name => ({ name, path: join(place, name) }))
-    if (above !== place) choices.unshift({ name: t('Pasta acima'), path: above })
-    const answer = await show(markup`<h1>${t('Escolha uma pasta')}</h1><p><b>${place}</b></p>
+    const parent = dirname(folder)
+    const choices = (await foldersIn(folder)).map(name => ({ name, path: join(folder, name) }))
+    if (parent !== folder) choices.unshift({ name: t('Pasta acima'), path: parent })
+    const answer = await show(markup`<h1>${t('Escolha uma pasta')}</h1><p><b>${folder}</b></p>
       <div class="folders">${choices.map(
         ({ name, path }) => markup`<button class="btn quiet" value="open ${path}">${name}</button>`,
       )}</div>
@@ -51,19 +51,19 @@ const askIn = async ({ t, show, close }: Box) => {
       <button class="btn go" value="pick" autofocus>${t('Escolher esta pasta')}</button></footer>`)
     if (!answer?.startsWith('open ')) {
       close()
-      return answer && place
+      return answer && folder
     }
-    place = answer.slice('open '.length)
+    folder = answer.slice('open '.length)
   }
 }
 
 /** Lets the person choose a folder of this computer. The signal closes the dialog. */
-export const pickFolder = async (t: Box['t'], openBox: () => Promise<Box>, signal: AbortSignal) => {
-  const picked = await askSystem(t('Escolha uma pasta'), signal)
+export const pickFolder = async (t: Dialog['t'], openDialog: () => Promise<Dialog>, signal: AbortSignal) => {
+  const picked = await pickWithSystemDialog(t('Escolha uma pasta'), signal)
   if (picked !== undefined) return picked
-  const box = await openBox()
-  const picking = askIn(box)
-  if (signal.aborted) box.close()
-  signal.addEventListener('abort', box.close)
+  const dialog = await openDialog()
+  const picking = pickInDialog(dialog)
+  if (signal.aborted) dialog.close()
+  signal.addEventListener('abort', dialog.close)
   return picking
 }

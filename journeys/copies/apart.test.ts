@@ -1,13 +1,13 @@
 import { beforeAll, expect, test } from 'vitest'
-import { startOne, temporaryFolder } from '../ground'
-import { type Asked, type ScriptedApi, says, startScriptedApi } from '../scripted-api'
-import { type Several, sharedBy, startSeveral } from './several'
+import { startService, temporaryFolder } from '../basics'
+import { type ScriptedApi, type ScriptedRequest, says, startScriptedApi } from '../scripted-api'
+import { type ServiceCopies, sharedBackendOf, startCopies } from './service-copies'
 
-let all: Several
+let running: ServiceCopies
 let api: ScriptedApi
 
 const askProject = async (call: string, body: object) => {
-  const answer = await fetch(`${all.project.url}/identitytoolkit.googleapis.com/v1/accounts:${call}`, {
+  const answer = await fetch(`${running.project.url}/identitytoolkit.googleapis.com/v1/accounts:${call}`, {
     method: 'POST',
     headers: { 'content-type': 'application/json' },
     body: JSON.stringify(body),
@@ -20,7 +20,7 @@ const credentials = (name: string) => ({ email: `${name}@exemplo.com`, password:
 const newAccount = async (fields: object) => {
   const { localId: uid, idToken } = await askProject('signUp', fields)
   const ask = async (copy: number, path: string, body: object = {}) => {
-    const answer = await fetch(all.copies[copy].url + path, {
+    const answer = await fetch(running.copies[copy].url + path, {
       method: 'POST',
       headers: { authorization: `Bearer ${idToken}`, 'content-type': 'application/json' },
       body: JSON.stringify(body),
@@ -31,14 +31,14 @@ const newAccount = async (fields: object) => {
 }
 const join = async (name: string) => {
   const person = await newAccount(credentials(name))
-  expect((await person.ask(0, '/claim-invite', { code: all.invite })).status).toBe(200)
+  expect((await person.ask(0, '/claim-invite', { code: running.invite })).status).toBe(200)
   return person
 }
 let ana: Awaited<ReturnType<typeof join>>
 
 beforeAll(async () => {
   api = await startScriptedApi()
-  all = await startSeveral({
+  running = await startCopies({
     VELMORA_DATA: temporaryFolder(),
     MODEL_API_NOSSA: JSON.stringify({ baseUrl: `${api.url}/v1`, models: ['modelo-a'] }),
   })
@@ -52,9 +52,9 @@ test('the daily limit counts messages to all copies', async () => {
   const bia = await join('bia')
   // One request to each copy, so that both have loaded Bia's usage.
   await Promise.all([0, 1].map(copy => bia.ask(copy, '/chat', question)))
-  const rest = await Promise.all(Array.from({ length: 60 }, (_, at) => bia.ask(at % 2, '/chat', question)))
+  const replies = await Promise.all(Array.from({ length: 60 }, (_, at) => bia.ask(at % 2, '/chat', question)))
   await ana.ask(0, '/admin/settings-save', { dailyMessages: 1000 })
-  expect(rest.filter(({ status }) => status === 200)).toHaveLength(3)
+  expect(replies.filter(({ status }) => status === 200)).toHaveLength(3)
 })
 
 test('a setting that was saved at one copy is returned by the other', async () => {
@@ -72,13 +72,13 @@ test('disabling an account at one copy cuts off its answer at the other', async 
   const program = async () => {
     const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
     const body = JSON.stringify({ messages: question.messages })
-    return (await fetch(`${all.copies[1].url}/v1/chat/completions`, { method: 'POST', headers, body })).status
+    return (await fetch(`${running.copies[1].url}/v1/chat/completions`, { method: 'POST', headers, body })).status
   }
   api.answer = says('Pronto.')
   expect(await program()).toBe(200)
   // Hosted projects store the start of a session in whole seconds.
   await new Promise(done => setTimeout(done, 1000))
-  const asked = new Promise<Asked>(done => {
+  const asked = new Promise<ScriptedRequest>(done => {
     api.answer = one => {
       one.say('Era uma vez ')
       done(one)
@@ -103,16 +103,16 @@ test('a guest let in by one copy can use the other', async () => {
   const guest = await newAccount({ returnSecureToken: true })
   const people = [ana, guest].map(({ uid }) => [`u_${uid}`, { name: 'Alguém', color: '#000', online: true }])
   const room = { meta: { host: `u_${ana.uid}` }, participants: Object.fromEntries(people) }
-  await all.project.live.update({ 'rooms/SALA': room })
+  await running.project.live.update({ 'rooms/SALA': room })
   expect((await guest.ask(0, '/coop/guest-enter', { code: 'SALA' })).status).toBe(200)
   expect((await guest.ask(1, '/chat', { ...question, stream: false })).status).toBe(200)
-  await all.project.live.update({ [`rooms/SALA/participants/u_${ana.uid}/online`]: false })
+  await running.project.live.update({ [`rooms/SALA/participants/u_${ana.uid}/online`]: false })
   expect((await guest.ask(1, '/chat', question)).body.error).toMatch(/^O anfitrião saiu da sala/)
 })
 
 test('an API stays available when a copy without its variable starts', async () => {
-  const { environment } = await sharedBy(all.folder)
-  const other = await startOne({ ...environment, VELMORA_DATA: all.folder })
+  const { environment } = await sharedBackendOf(running.folder)
+  const other = await startService({ ...environment, VELMORA_DATA: running.folder })
   const { llmProviders } = (await ana.ask(0, '/me/features')).body
   expect(llmProviders).toContainEqual(expect.objectContaining({ id: 'nossa' }))
   await other.stop()
@@ -121,8 +121,8 @@ test('an API stays available when a copy without its variable starts', async () 
 test('several copies can start for the first time at once', async () => {
   for (let tries = 0; tries < 3; tries++) {
     const VELMORA_DATA = temporaryFolder()
-    const { environment } = await sharedBy(VELMORA_DATA)
-    const copies = await Promise.all([0, 1, 2].map(() => startOne({ ...environment, VELMORA_DATA })))
+    const { environment } = await sharedBackendOf(VELMORA_DATA)
+    const copies = await Promise.all([0, 1, 2].map(() => startService({ ...environment, VELMORA_DATA })))
     expect(new Set(copies.map(({ invite }) => invite)).size).toBe(1)
     await Promise.all(copies.map(copy => copy.stop()))
   }

@@ -10,9 +10,9 @@ import { openLiveDatabase } from '../../service/hosted/database'
 import { hostedVerifier, openIdentity } from '../../service/hosted/identity'
 import rules from '../../service/hosted/rules.json'
 import { openStore } from '../../service/store'
-import { atTheEnd, temporaryFolder } from '../ground'
+import { atTheEnd, temporaryFolder } from '../basics'
 
-const SERVICE = 'so o servico'
+const SERVICE_TOKEN = 'so o servico'
 
 /**
  * A stand-in for the hosted project: Velmora's own identity service and live database, with the vendor's kind of tokens, the
@@ -29,45 +29,46 @@ export const startHostedProject = async () => {
 
   // Only the vendor signs with RSA: each token is signed again when it leaves, and mapped back when it returns.
   const signer = generateKeyPairSync('rsa', { modulusLength: 2048 })
-  const own = new Map<string, string>()
-  const seal = async (token: string) => {
+  const originalTokens = new Map<string, string>()
+  const signAgain = async (token: string) => {
     const header = { alg: 'RS256', kid: 'ensaio', typ: 'JWT' }
-    const sealed = await new SignJWT(decodeJwt(token)).setProtectedHeader(header).sign(signer.privateKey)
-    own.set(sealed, token)
-    return sealed
+    const signed = await new SignJWT(decodeJwt(token)).setProtectedHeader(header).sign(signer.privateKey)
+    originalTokens.set(signed, token)
+    return signed
   }
 
   const app = new Hono().use(cors())
   app.get('/keys', async c =>
     c.json({ keys: [{ ...(await exportJWK(signer.publicKey)), kid: 'ensaio', alg: 'RS256' }] }),
   )
-  app.post('/token', c => c.json({ access_token: SERVICE, expires_in: 3600 }))
+  app.post('/token', c => c.json({ access_token: SERVICE_TOKEN, expires_in: 3600 }))
   const accounts = `/identitytoolkit.googleapis.com/v1/projects/${projectId}/accounts`
   app.post(`${accounts}:update`, async c => {
-    if (c.req.header('authorization') !== `Bearer ${SERVICE}`) return c.json({}, 403)
+    if (c.req.header('authorization') !== `Bearer ${SERVICE_TOKEN}`) return c.json({}, 403)
     const { localId, disableUser, validSince = changed.get(localId)?.validSince } = await c.req.json()
     changed.set(localId, { disabled: disableUser, validSince })
     if (disableUser) await identity.endSessions(localId)
     return c.json({ localId })
   })
   app.post(`${accounts}:lookup`, async c => {
-    if (c.req.header('authorization') !== `Bearer ${SERVICE}`) return c.json({}, 403)
+    if (c.req.header('authorization') !== `Bearer ${SERVICE_TOKEN}`) return c.json({}, 403)
     const [localId] = (await c.req.json()).localId
     return c.json({ users: [{ localId, ...changed.get(localId) }] })
   })
   app.post('/:host{.+\\.googleapis\\.com}/*', async c => {
     let body = await c.req.text()
     for (const token of body.match(/eyJ[\w-]+\.[\w-]+\.[\w-]+/g) ?? [])
-      body = body.replace(token, own.get(token) ?? token)
+      body = body.replace(token, originalTokens.get(token) ?? token)
     const answer = await identity.routes.request(c.req.path, { method: 'POST', headers: c.req.raw.headers, body })
-    const said = await answer.json()
-    for (const name of ['idToken', 'id_token', 'access_token']) if (said[name]) said[name] = await seal(said[name])
-    return c.json(said, answer.status as 200)
+    const fields = await answer.json()
+    for (const name of ['idToken', 'id_token', 'access_token'])
+      if (fields[name]) fields[name] = await signAgain(fields[name])
+    return c.json(fields, answer.status as 200)
   })
 
   const etag = (value: unknown) => createHash('sha1').update(JSON.stringify(value)).digest('base64')
   app.all('*', async c => {
-    if (c.req.header('authorization') !== `Bearer ${SERVICE}`) return (await live.rest(c.req.raw)) ?? c.notFound()
+    if (c.req.header('authorization') !== `Bearer ${SERVICE_TOKEN}`) return (await live.rest(c.req.raw)) ?? c.notFound()
     const path = decodeURIComponent(c.req.path.replace(/\.json$/, '')).slice(1)
     if (c.req.method === 'PATCH') {
       const changes = Object.entries(await c.req.json()).map(([name, value]) => [
@@ -136,7 +137,7 @@ export const startHostedProject = async () => {
 }
 
 /** Redirects a browser's requests to the vendor to the stand-in. Its port is in the API key. */
-export const reachProjects = (device: BrowserContext) =>
+export const redirectToStandIn = (device: BrowserContext) =>
   device.route(/^https:\/\/(identitytoolkit|securetoken)\.googleapis\.com\//, async route => {
     const request = route.request()
     const { host, pathname, searchParams } = new URL(request.url())

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
 // The package with which @libsql/client itself opens files.
 import Database from 'libsql'
-import { atTheEnd } from '../ground'
+import { atTheEnd } from '../basics'
 
 type Value = { type: string; value?: string | number; base64?: string }
 type Statement = { sql?: string; sql_id?: number; args?: Value[]; named_args?: { name: string; value: Value }[] }
@@ -40,15 +40,15 @@ export const startLibsqlServer = async (file: string, token = 'abre-te') => {
   const database = new Database(file)
 
   const pipeline = (requests: { type: string; [field: string]: unknown }[]) => {
-    const known = new Map<number, string>()
+    const storedSql = new Map<number, string>()
     const execute = ({ sql, sql_id, args = [], named_args = [] }: Statement) => {
-      const statement = database.prepare(sql ?? known.get(sql_id!)!)
-      const given = named_args.length
+      const statement = database.prepare(sql ?? storedSql.get(sql_id!)!)
+      const params = named_args.length
         ? Object.fromEntries(named_args.map(({ name, value }) => [name.replace(/^[:@$]/, ''), fromWire(value)]))
         : args.map(fromWire)
       const columns = statement.columns()
-      const rows = columns.length ? statement.safeIntegers(true).raw().all(given) : []
-      const affected = columns.length ? rows.length : statement.run(given).changes
+      const rows = columns.length ? statement.safeIntegers(true).raw().all(params) : []
+      const affected = columns.length ? rows.length : statement.run(params).changes
       return {
         cols: columns.map(({ name, type }) => ({ name, decltype: type })),
         rows: (rows as unknown[][]).map(row => row.map(toWire)),
@@ -76,11 +76,11 @@ export const startLibsqlServer = async (file: string, token = 'abre-te') => {
       }
       return { step_results: results, step_errors: errors }
     }
-    const answer = ({ type, sql, sql_id, stmt, batch: asked }: Record<string, unknown>) => {
-      if (type === 'store_sql') known.set(sql_id as number, sql as string)
+    const answer = ({ type, sql, sql_id, stmt, batch: steps }: Record<string, unknown>) => {
+      if (type === 'store_sql') storedSql.set(sql_id as number, sql as string)
       if (type === 'execute') return { type, result: execute(stmt as Statement) }
-      if (type === 'batch') return { type, result: batch((asked as { steps: [] }).steps) }
-      if (type === 'sequence') database.exec((sql as string) ?? known.get(sql_id as number))
+      if (type === 'batch') return { type, result: batch((steps as { steps: [] }).steps) }
+      if (type === 'sequence') database.exec((sql as string) ?? storedSql.get(sql_id as number))
       return { type }
     }
     return requests.map(request => {

@@ -1,7 +1,7 @@
 import { createServer, request } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
-import { atTheEnd } from '../ground'
+import { atTheEnd } from '../basics'
 
 /** A proxy for several copies of the service. Each request goes to the next copy; those that are down are skipped. */
 export const startRoundRobin = async ({
@@ -15,29 +15,29 @@ export const startRoundRobin = async ({
 }) => {
   let turn = 0
   let answering = 0
-  const server = createServer(async (asked, response) => {
-    const body = await buffer(asked).catch(() => null)
+  const server = createServer(async (incoming, response) => {
+    const body = await buffer(incoming).catch(() => null)
     if (!body) return
-    const { method, url: path = '' } = asked
-    const headers = { ...asked.headers, 'x-forwarded-for': asked.socket.remoteAddress }
+    const { method, url: path = '' } = incoming
+    const headers = { ...incoming.headers, 'x-forwarded-for': incoming.socket.remoteAddress }
     const first = turn++
-    const pass = (failed: number) => {
+    const forward = (failed: number) => {
       // The tests' own requests to the identity service and the live database go to the hosted project.
       const copy = (first + failed) % copies.length
       if (path === '/chat') answering = copy
       const to = /^\/(users|identitytoolkit.*)\//.test(path) ? project : copies[copy]
-      const onward = request(to + path, { method, headers, agent: false }, answer => {
+      const outgoing = request(to + path, { method, headers, agent: false }, answer => {
         response.writeHead(answer.statusCode!, answer.headers)
         answer.on('error', () => response.destroy()).pipe(response)
       })
-      onward.on('error', (error: NodeJS.ErrnoException) => {
-        if (error.code === 'ECONNREFUSED' && failed + 1 < copies.length) pass(failed + 1)
+      outgoing.on('error', (error: NodeJS.ErrnoException) => {
+        if (error.code === 'ECONNREFUSED' && failed + 1 < copies.length) forward(failed + 1)
         else response.destroy()
       })
-      response.once('close', () => onward.destroy())
-      onward.end(body)
+      response.once('close', () => outgoing.destroy())
+      outgoing.end(body)
     }
-    pass(0)
+    forward(0)
   })
   await new Promise<void>(done => server.listen(port, '127.0.0.1', done))
   const close = () => {

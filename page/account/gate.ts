@@ -4,8 +4,8 @@ import { iconButton, spinner, wordButton } from '../kernel/icon'
 import { i18nSavePref, t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
-import { type Step, set, showAuthStep } from './cover'
-import { fbAuthAvailable } from './hosted'
+import { fbAuthAvailable } from './firebase'
+import { type Step, set, showAuthStep } from './gate-state'
 import { claimInvite, inviteIsValid, pendingInvite } from './invite'
 import {
   genOtpCode,
@@ -23,21 +23,21 @@ import { fbAuthErrorMsg, fbLogin, fbRegister, fbToAppUser } from './user'
 const isValidEmail = (text: string) => /^[^\s@]+@[^\s@.][^\s@]*\.[^\s@]+$/.test(text.trim())
 
 /** What is wrong with the e-mail address and passwords typed for a new account; '' if nothing is. */
-export const wrongIn = (email: string, password: string, again: string) => {
+export const signUpError = (email: string, password: string, repeated: string) => {
   if (!isValidEmail(email)) return t('E-mail inválido.')
   if (password.length < 8) return t('Senha deve ter mínimo 8 caracteres.')
-  return password === again ? '' : t('As senhas não coincidem.')
+  return password === repeated ? '' : t('As senhas não coincidem.')
 }
 
 const pwdStrength = (password: string): typeof state.gate.strength => {
   if (!password) return ''
-  const [capital, digit, other] = [/[A-Z]/, /[0-9]/, /[^A-Za-z0-9]/].map(test => test.test(password))
+  const [capital, digit, symbol] = [/[A-Z]/, /[0-9]/, /[^A-Za-z0-9]/].map(test => test.test(password))
   if (password.length < 8 || !(capital || digit)) return 'weak'
-  return capital && digit && other ? 'strong' : 'medium'
+  return capital && digit && symbol ? 'strong' : 'medium'
 }
 
 /** Runs a form's action while its button shows `busy`, and shows the error that it returned or threw, if any. */
-const attempt = async (busy: string, otherwise: string, action: () => Promise<string | undefined>) => {
+const runFormAction = async (busy: string, otherwise: string, action: () => Promise<string | undefined>) => {
   const { step } = state.gate
   if (state.gate.busy) return
   set({ busy, error: '', success: '' })
@@ -55,7 +55,7 @@ const fields = (event: Event) => {
   return (name: string) => String(data.get(name) ?? '')
 }
 
-const localSession = async (user: LocalUser) => {
+const startLocalSession = async (user: LocalUser) => {
   const { id, name, email } = user
   await setSession({ ...fbToAppUser({ uid: '', email, displayName: name }, user), userId: id })
 }
@@ -64,7 +64,7 @@ const doLogin = (event: Event) => {
   const field = fields(event)
   const email = field('email').trim()
   const password = field('password')
-  void attempt(t('Entrando...'), 'Erro ao fazer login.', async () => {
+  void runFormAction(t('Entrando...'), 'Erro ao fazer login.', async () => {
     if (!email || !password) return t('Preencha todos os campos.')
     if (!isValidEmail(email)) return t('E-mail inválido.')
     if (fbAuthAvailable()) await setSession(await fbLogin(email, password))
@@ -72,7 +72,7 @@ const doLogin = (event: Event) => {
       const user = (await getUsers()).find(one => one.email.toLowerCase() === email.toLowerCase())
       if (!user || !(await passwordMatches(password, user.passwordHash))) return t('E-mail ou senha incorretos.')
       if (!user.verified) return t('Conta não verificada. Crie sua conta novamente.')
-      await localSession(user)
+      await startLocalSession(user)
     }
     void loginSuccess()
   })
@@ -84,12 +84,12 @@ const doRegister = (event: Event) => {
   const password = field('password')
   const lang = field('lang')
   const country = field('country')
-  void attempt(t('Verificando convite...'), 'Erro ao criar conta.', async () => {
+  void runFormAction(t('Verificando convite...'), 'Erro ao criar conta.', async () => {
     if (!name || !email || !password || !field('again') || !invite) {
       return t('Preencha todos os campos, incluindo o código de convite.')
     }
-    const wrong = wrongIn(email, password, field('again'))
-    if (wrong) return wrong
+    const error = signUpError(email, password, field('again'))
+    if (error) return error
     if (!(await inviteIsValid(invite))) return t('Código de convite inválido. Peça um convite ao administrador.')
     set({ busy: t('Criando conta...') })
     if (fbAuthAvailable()) {
@@ -104,8 +104,8 @@ const doRegister = (event: Event) => {
       return
     }
     const users = await getUsers()
-    const same = users.find(one => one.email.toLowerCase() === email.toLowerCase())
-    if (same?.verified) return t('Este e-mail já está cadastrado.')
+    const existing = users.find(one => one.email.toLowerCase() === email.toLowerCase())
+    if (existing?.verified) return t('Este e-mail já está cadastrado.')
     const user: LocalUser = {
       id: Date.now(),
       name,
@@ -116,7 +116,7 @@ const doRegister = (event: Event) => {
       country,
       createdAt: new Date().toISOString(),
     }
-    await saveUsers([...users.filter(one => one !== same), user])
+    await saveUsers([...users.filter(one => one !== existing), user])
     await sendCode(user)
     showAuthStep('authVerify')
   })
@@ -134,7 +134,7 @@ const doVerify = (event: Event) => {
   const data = new FormData(event.target as HTMLFormElement)
   const typed = data.getAll('digit').join('')
   const pending = state.pendingVerification
-  void attempt(t('Verificando...'), 'Erro ao criar conta.', async () => {
+  void runFormAction(t('Verificando...'), 'Erro ao criar conta.', async () => {
     if (typed.length < 6) return t('Digite os 6 dígitos do código.')
     if (!pending) return t('Sessão expirada. Registre-se novamente.')
     if (Date.now() > pending.expiresAt) {
@@ -147,7 +147,7 @@ const doVerify = (event: Event) => {
     if (!user) return t('Usuário não encontrado.')
     user.verified = true
     await saveUsers(users)
-    await localSession(user)
+    await startLocalSession(user)
     state.pendingVerification = null
     set({ success: t('✓ Conta verificada! Entrando...') })
     // Keep the button busy until the form has gone: a second click would find no code to compare with.
@@ -175,8 +175,8 @@ const otpMove = (event: Event) => {
   const boxes = inputs(box)
   const at = boxes.indexOf(box)
   // A pasted code fills the boxes from here on.
-  boxes.slice(at, at + Math.max(digits.length, 1)).forEach((one, index) => {
-    one.value = digits[index] ?? ''
+  boxes.slice(at, at + Math.max(digits.length, 1)).forEach((digitBox, index) => {
+    digitBox.value = digits[index] ?? ''
   })
   if (digits) boxes[Math.min(at + digits.length, 5)].focus()
 }
@@ -198,12 +198,18 @@ const messages = () => html`
   <p class="gate-error" role="alert" ?hidden=${!state.gate.error}>${state.gate.error}</p>
   <p class="gate-success" role="status" ?hidden=${!state.gate.success}>${state.gate.success}</p>`
 
-const secret = (name: string, label: string, hint: string, complete: string, input?: (event: Event) => void) => {
+const passwordField = (
+  name: string,
+  label: string,
+  hint: string,
+  autocomplete: string,
+  onInput?: (event: Event) => void,
+) => {
   const seen = state.gate.seen.includes(name)
   const toggle = () => set({ seen: seen ? state.gate.seen.filter(one => one !== name) : [...state.gate.seen, name] })
   return html`<label for="gate-${name}">${label}</label>
     <span class="secret">
-    <input class="field" id="gate-${name}" name=${name} type=${seen ? 'text' : 'password'} placeholder=${hint} autocomplete=${complete} @input=${input} />
+    <input class="field" id="gate-${name}" name=${name} type=${seen ? 'text' : 'password'} placeholder=${hint} autocomplete=${autocomplete} @input=${onInput} />
     ${iconButton(seen ? 'eye-off' : 'eye', t('Mostrar ou ocultar a senha'), toggle, { pressed: seen })}
   </span>`
 }
@@ -212,37 +218,37 @@ const email = () => html`
   <label for="gate-email">E-mail</label>
   <input class="field" id="gate-email" name="email" type="email" placeholder="voce@exemplo.com" autocomplete="username" />`
 
-const submit = (label: string) => html`
+const submitButton = (label: string) => html`
   <button class="btn go" ?disabled=${!!state.gate.busy}>
     ${state.gate.busy ? html`${spinner()} ${state.gate.busy}` : label}
   </button>`
 
-const back = (step: Step) => wordButton(t('Voltar'), () => showAuthStep(step), 'quiet small back', 'arrow-left')
+const backButton = (step: Step) => wordButton(t('Voltar'), () => showAuthStep(step), 'quiet small back', 'arrow-left')
 
 const steps: Record<Step, () => unknown> = {
   authLogin: () => html`<form novalidate @submit=${doLogin}>
     ${brand()}
     <p class="tagline">Sua IA criativa local</p>
     ${messages()} ${email()}
-    ${secret('password', t('Senha'), '••••••••', 'current-password')} ${submit(t('Entrar'))}
+    ${passwordField('password', t('Senha'), '••••••••', 'current-password')} ${submitButton(t('Entrar'))}
     <p class="minor other">
       Não tem conta? <button class="link" type="button" @click=${() => showAuthStep('authRegister')}>Criar conta</button>
     </p>
   </form>`,
   authRegister: () => html`<form novalidate @submit=${doRegister}>
-    ${back('authLogin')} ${messages()}
+    ${backButton('authLogin')} ${messages()}
     <label for="gate-name">Nome</label>
     <input class="field" id="gate-name" name="name" placeholder="Seu nome" autocomplete="name" />
     ${email()}
-    ${secret('password', t('Senha'), t('Mínimo 8 caracteres'), 'new-password', event =>
+    ${passwordField('password', t('Senha'), t('Mínimo 8 caracteres'), 'new-password', event =>
       set({ strength: pwdStrength((event.target as HTMLInputElement).value) }),
     )}
     <div class="strength ${state.gate.strength}"><i></i></div>
-    ${secret('again', t('Confirmar senha'), t('Repita a senha'), 'new-password')}
+    ${passwordField('again', t('Confirmar senha'), t('Repita a senha'), 'new-password')}
     <label for="gate-invite">Código de convite</label>
     <input class="field code" id="gate-invite" name="invite" placeholder="Código recebido do administrador" autocomplete="off" spellcheck="false" />
     ${localeChoice(chooseLocale)}
-    ${submit(t('Criar conta'))}
+    ${submitButton(t('Criar conta'))}
     <p class="minor other">
       Já tem conta? <button class="link" type="button" @click=${() => showAuthStep('authLogin')}>Entrar</button>
     </p>
@@ -250,7 +256,7 @@ const steps: Record<Step, () => unknown> = {
   authVerify: () => {
     const pending = state.pendingVerification
     return html`<form novalidate @submit=${doVerify}>
-      ${back('authRegister')} ${messages()}
+      ${backButton('authRegister')} ${messages()}
       <p>Conta criada! Para validar seu acesso, insira o código de 6 dígitos.</p>
       ${
         pending?.sent
@@ -264,14 +270,14 @@ const steps: Record<Step, () => unknown> = {
             html`<input class="field" name="digit" inputmode="numeric" autocomplete="one-time-code" aria-label=${place} ?autofocus=${place === 1} />`,
         )}
       </div>
-      ${submit(t('Verificar'))}
+      ${submitButton(t('Verificar'))}
       ${wordButton(t('Reenviar código'), resendCode, 'quiet')}
     </form>`
   },
 }
 
 /** A hint that the style shows after ten seconds, with a button: an app on a phone's home screen has no other way to reload. */
-const late = () => html`<div class="late">
+const slowHint = () => html`<div class="late">
   <p>Isto está demorando mais que o normal. Verifique sua internet e feche outras janelas do Velmora.</p>
   ${wordButton(t('Recarregar a página'), () => location.reload())}
 </div>`
@@ -285,7 +291,7 @@ const cover = () => {
         ? html`<div class="over gate-panel" @input=${() => set({ error: '' })}>${steps[gate.step]()}</div>`
         : html`<div role="status">
             <p class="row booting">${spinner()} ${gate.booting}</p>
-            ${state.isDeviceFull ? '' : late()}
+            ${state.isDeviceFull ? '' : slowHint()}
           </div>`
     }
   </div>`

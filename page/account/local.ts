@@ -1,4 +1,4 @@
-import { failure } from '../kernel/language'
+import { translatedError } from '../kernel/language'
 import { storage } from '../kernel/storage'
 import { settings } from './settings'
 
@@ -36,14 +36,14 @@ const hex = (bytes: Uint8Array) => Array.from(bytes, byte => byte.toString(16).p
 
 const derive = async (password: string, salt: string, rounds: number) => {
   if (!crypto.subtle) {
-    throw failure('Neste endereço o navegador não protege senhas: o Velmora precisa ser aberto por https.')
+    throw translatedError('Neste endereço o navegador não protege senhas: o Velmora precisa ser aberto por https.')
   }
-  const text = new TextEncoder()
-  const key = await crypto.subtle.importKey('raw', text.encode(password), 'PBKDF2', false, ['deriveBits'])
-  const all = text.encode(salt + (settings.localSalt ?? ''))
+  const encoder = new TextEncoder()
+  const key = await crypto.subtle.importKey('raw', encoder.encode(password), 'PBKDF2', false, ['deriveBits'])
+  const fullSalt = encoder.encode(salt + (settings.localSalt ?? ''))
   return hex(
     new Uint8Array(
-      await crypto.subtle.deriveBits({ name: 'PBKDF2', hash: 'SHA-256', salt: all, iterations: rounds }, key, 256),
+      await crypto.subtle.deriveBits({ name: 'PBKDF2', hash: 'SHA-256', salt: fullSalt, iterations: rounds }, key, 256),
     ),
   )
 }
@@ -60,10 +60,10 @@ export const passwordMatches = async (password: string, stored: string) => {
 
 /** Six digits, each code equally likely. */
 export const genOtpCode = () => {
-  const draw = new Uint32Array(1)
-  do crypto.getRandomValues(draw)
-  while (draw[0] >= 4_293_900_000)
-  return String(100_000 + (draw[0] % 900_000))
+  const random = new Uint32Array(1)
+  do crypto.getRandomValues(random)
+  while (random[0] >= 4_293_900_000)
+  return String(100_000 + (random[0] % 900_000))
 }
 
 /** Sends a code by the deployment's e-mail service; false when there is none or it refused. */
@@ -71,7 +71,7 @@ export const trySendEmailCode = async (email: string, name: string, code: string
   const service = settings.email
   if (!service?.publicKey || !service.serviceId || !service.templateId) return false
   try {
-    const answer = await fetch('https://api.emailjs.com/api/v1.0/email/send', {
+    const response = await fetch('https://api.emailjs.com/api/v1.0/email/send', {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify({
@@ -81,7 +81,7 @@ export const trySendEmailCode = async (email: string, name: string, code: string
         template_params: { to_email: email, to_name: name, verification_code: code, from_name: 'Velmora' },
       }),
     })
-    if (!answer.ok) throw new Error(await answer.text())
+    if (!response.ok) throw new Error(await response.text())
     return true
   } catch (error) {
     console.warn('EmailJS error:', error)

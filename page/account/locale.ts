@@ -10,16 +10,16 @@ export const applyLocale = async (event: Event) => {
 }
 
 /** Unlike with `option`, a redraw doesn't undo the person's choice while its translations are loading. */
-const offered = ({ code, name }: { code: string; name: string }, now: string) =>
-  html`<option value=${code} .selected=${code === now}>${name}</option>`
+const localeOption = ({ code, name }: { code: string; name: string }, chosen: string) =>
+  html`<option value=${code} .selected=${code === chosen}>${name}</option>`
 
 /** The choice of language and country, as part of a form. */
 export const localeChoice = (choose: (event: Event) => void) => html`<fieldset class="locale">
   <legend>Idioma e região</legend>
   <select class="field" name="lang" aria-label="Idioma" @change=${choose}>
-    ${I18N_LANGS.map(one => offered(one, state.i18nLang))}
+    ${I18N_LANGS.map(one => localeOption(one, state.i18nLang))}
   </select>
   <select class="field" name="country" aria-label="País" @change=${choose}>
-    ${countryChoices().map(one => offered(one, state.i18nCountry))}
+    ${countryChoices().map(one => localeOption(one, state.i18nCountry))}
   </select>
 </fieldset>`

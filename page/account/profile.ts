@@ -1,7 +1,7 @@
 import './profile.css'
-import { changed, writtenOver } from '../../common/saved'
-import { openDialog, tell } from '../kernel/dialog'
-import { pickedFile, typedIn } from '../kernel/fields'
+import { changedFields, mergeText } from '../../common/concurrent-edits'
+import { openDialog, showAlert } from '../kernel/dialog'
+import { formValues, pickedFile } from '../kernel/fields'
 import { fileToBase64 } from '../kernel/files'
 import { icon, iconButton } from '../kernel/icon'
 import { i18nLoadPref, i18nSavePref, setLanguage, t } from '../kernel/language'
@@ -10,7 +10,7 @@ import { coopInitials } from '../kernel/person'
 import { smallerPicture } from '../kernel/picture'
 import { state } from '../kernel/state'
 import { formButtons } from '../kernel/work'
-import { currentIdentity, fbAuthAvailable } from './hosted'
+import { currentIdentity, fbAuthAvailable } from './firebase'
 import { getUsers, saveUsers } from './local'
 import { applyLocale, localeChoice } from './locale'
 import { setSession } from './session'
@@ -50,7 +50,7 @@ const refreshProfile = async (user: User): Promise<Partial<User>> => {
   // The context from the onboarding exists only on the page, and the page keeps its language as long as it is open.
   const shown = { context: profile.context ?? context, lang, country }
   await setSession({ ...fbToAppUser(identity, profile), ...shown })
-  return changed<Partial<User>>(profile, shown)
+  return changedFields<Partial<User>>(profile, shown)
 }
 
 /** "Meu Perfil": how the person is called and shown, their language, and what the models learn about them. */
@@ -58,20 +58,20 @@ export const openProfileModal = () => {
   const user = state.currentUser
   if (!user) return
   let unsaved: Partial<User> = {}
-  void refreshProfile(user).then(found => {
-    unsaved = found
+  void refreshProfile(user).then(differing => {
+    unsaved = differing
   })
   /** The new photo, null if it was removed, undefined if nothing has changed. */
   let picked: User['avatar'] | undefined
   const photo = () => (picked === undefined ? user.avatar : picked)
   /** The "about you" text when the person began to edit it. */
-  let from: string | undefined
+  let contextBefore: string | undefined
 
   const pick = async (event: Event) => {
     const file = pickedFile(event)
     if (!file) return
     const square = file.type.startsWith('image/') && (await squarePhoto(file).catch(() => null))
-    if (!square) return tell(t('Selecione uma imagem.'))
+    if (!square) return showAlert(t('Selecione uma imagem.'))
     picked = square
     redraw()
   }
@@ -80,21 +80,21 @@ export const openProfileModal = () => {
     redraw()
   }
   const save = async (event: Event) => {
-    const { name, context, lang, country } = typedIn(event)
-    const now: Partial<User> = { lang, country, avatar: photo() }
-    if (from !== undefined) now.context = writtenOver(user.context, context, from)
+    const { name, context, lang, country } = formValues(event)
+    const edited: Partial<User> = { lang, country, avatar: photo() }
+    if (contextBefore !== undefined) edited.context = mergeText(user.context, context, contextBefore)
     if (name) {
-      now.name = name
+      edited.name = name
       // A nickname that was only the old name changes with it.
-      if (user.nickname === user.name) now.nickname = name
+      if (user.nickname === user.name) edited.nickname = name
     }
     await setLanguage(lang, country)
     i18nSavePref()
     try {
-      await saveProfile(user, { ...unsaved, ...changed<Partial<User>>(user, now) })
-      leave()
+      await saveProfile(user, { ...unsaved, ...changedFields<Partial<User>>(user, edited) })
+      closeProfile()
     } catch (error) {
-      await tell((error as Error).message)
+      await showAlert((error as Error).message)
     }
   }
   /** Undoes a change of language that wasn't saved. */
@@ -103,7 +103,7 @@ export const openProfileModal = () => {
     else void i18nLoadPref()
   }
 
-  const leave = openDialog({
+  const closeProfile = openDialog({
     get title() {
       return t('Meu Perfil')
     },
@@ -129,7 +129,7 @@ export const openProfileModal = () => {
           placeholder="Ex.: Trabalho com social media e marketing. Prefiro respostas diretas e em português. Costumo pedir copy, ideias de campanha e roteiros curtos."
           .defaultValue=${user.context}
           @input=${() => {
-            from ??= user.context
+            contextBefore ??= user.context
           }}
         ></textarea>
       </label>
@@ -137,7 +137,7 @@ export const openProfileModal = () => {
         A IA usa isso pra já saber quem é você em toda thread nova. Fica salvo no seu perfil e viaja congelado com cada thread que você criar.
       </p>
     </form>`,
-    footer: () => formButtons(() => leave(), 'profileForm'),
+    footer: () => formButtons(() => closeProfile(), 'profileForm'),
     onClose: restoreLanguage,
   })
 }

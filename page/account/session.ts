@@ -1,19 +1,19 @@
-import { bootstrap } from '../../common/invites'
-import { closeAllDialogs, sure, vxPrompt } from '../kernel/dialog'
-import { forget, keep, kept } from '../kernel/kept'
+import { adminRights } from '../../common/invites'
+import { askConfirmation, closeAllDialogs, vxPrompt } from '../kernel/dialog'
 import { i18nSavePref, setLanguage, t } from '../kernel/language'
+import { readLocal, removeLocal, writeLocal } from '../kernel/local-storage'
 import { redraw } from '../kernel/markup'
-import { hideToast } from '../kernel/notice'
-import { isUntouched } from '../kernel/older-installation'
+import { isFirstVisit } from '../kernel/older-installation'
 import { showScreen } from '../kernel/screen'
 import { services } from '../kernel/services'
 import { accountState, clearAccountState, state } from '../kernel/state'
-import { isLockedUp, storage } from '../kernel/storage'
-import { ask } from './ask'
-import { boot, hideGate, set, showAuthScreen } from './cover'
-import { fbAuthAvailable, type Hosted, initFirebase, LEAVING } from './hosted'
+import { isTooFullToOpen, storage } from '../kernel/storage'
+import { hideToast } from '../kernel/toast'
+import { callService } from './call-service'
+import { type FirebaseClient, fbAuthAvailable, initFirebase, SIGN_OUT_KEY } from './firebase'
+import { hideGate, set, showAuthScreen, showLoading } from './gate-state'
 import { claimInvite, pendingInvite } from './invite'
-import { tenants } from './lifetime'
+import { accountHooks } from './lifecycle'
 import { edition } from './settings'
 import { fbLoadProfile, fbLogout, fbToAppUser, type User } from './user'
 
@@ -39,7 +39,7 @@ windows.onmessage = ({ data: user }: MessageEvent<User | null>) => {
   if (!state.currentUser) return
   if (state.currentUser.userId !== user?.userId) return location.reload()
   // A `context` from the onboarding exists only in the windows that were open then.
-  takeOver({ ...user, context: user.context || state.currentUser.context })
+  applyUserChanges({ ...user, context: user.context || state.currentUser.context })
 }
 
 /** Applies the person's language, and stores it for the next start. */
@@ -50,10 +50,10 @@ const applyLanguage = async ({ lang, country }: User) => {
 }
 
 /** Applies changes to the signed-in account, which may come from another window or device. */
-const takeOver = (news: User) => {
+const applyUserChanges = (changes: User) => {
   const user = state.currentUser!
-  const hasOtherLanguage = [news.lang, news.country].join() !== [user.lang, user.country].join()
-  Object.assign(user, news)
+  const hasOtherLanguage = [changes.lang, changes.country].join() !== [user.lang, user.country].join()
+  Object.assign(user, changes)
   if (hasOtherLanguage) void applyLanguage(user)
   redraw()
 }
@@ -62,25 +62,25 @@ const takeOver = (news: User) => {
  * After the service was restored from a backup, people whose accounts were newer have to sign up again, and get another id. This
  * moves what the device stores for their e-mail address to that id.
  */
-const bringAlong = async ({ email, userId, guest }: User) => {
+const moveDataToNewId = async ({ email, userId, guest }: User) => {
   if (!fbAuthAvailable() || !email || guest) return
   const key = `vx_account:${email.toLowerCase()}`
-  const former = kept(key)
+  const former = readLocal(key)
   if (former === userId) return
-  const left = async () =>
+  const remainingKeys = async () =>
     former ? (await storage.list('pendrel-')).keys.filter(one => one.includes(`:${former}`)) : []
-  const move = ([value, own]: (string | undefined)[]) => (own === undefined ? [null, value] : [])
+  const move = ([value, existing]: (string | undefined)[]) => (existing === undefined ? [null, value] : [])
   // What a full device can't move is moved at the next sign-in.
-  for (const from of await left())
-    await storage.change([from, from.replace(former!, `${userId}`)], move).catch(() => {})
-  if (!(await left()).length) keep(key, `${userId}`)
+  for (const oldKey of await remainingKeys())
+    await storage.change([oldKey, oldKey.replace(former!, `${userId}`)], move).catch(() => {})
+  if (!(await remainingKeys()).length) writeLocal(key, `${userId}`)
 }
 
 /** Sets the signed-in person. The same account keeps its object in `state`, since other code refers to that. */
 export const setSession = async (user: User) => {
   const record = { ...user, expiresAt: Date.now() + MONTH }
-  await bringAlong(record)
-  if (state.currentUser?.userId === record.userId) takeOver(record)
+  await moveDataToNewId(record)
+  if (state.currentUser?.userId === record.userId) applyUserChanges(record)
   else state.currentUser = record
   // Without storage, the sign-in lasts until the page closes.
   await storage.set(KEY, JSON.stringify(state.currentUser)).catch(() => {})
@@ -89,9 +89,9 @@ export const setSession = async (user: User) => {
 
 /** The person who was last signed in on this device, or null. */
 export const lastSession = async (): Promise<User | null> => {
-  if (await isUntouched()) return null
-  while (await isLockedUp()) {
-    boot(
+  if (await isFirstVisit()) return null
+  while (await isTooFullToOpen()) {
+    showLoading(
       t('Este aparelho está sem espaço até para abrir suas conversas. Nada se perdeu: apague dele o que não usa mais.'),
     )
     await new Promise(done => setTimeout(done, 3000))
@@ -108,18 +108,18 @@ export const lastSession = async (): Promise<User | null> => {
 }
 
 /** Resolves when the network may be back: when the browser says so, or after ten seconds. */
-export const nextChance = () =>
+export const waitForNetwork = () =>
   new Promise<void>(done => {
     addEventListener('online', () => done(), { once: true })
     setTimeout(done, 10_000)
   })
 
-/** The person who is signed in at the hosted identity, once that can be reached; null if nobody is any more. */
-const identified = async (last: User): Promise<User | null> => {
+/** The person who is signed in at the hosted identity service, once that can be reached; null if nobody is any more. */
+const verifiedUser = async (last: User): Promise<User | null> => {
   if (!fbAuthAvailable()) return last
   let client = await initFirebase()
   while (!client) {
-    await nextChance()
+    await waitForNetwork()
     client = await initFirebase()
   }
   await client.auth.authStateReady()
@@ -148,7 +148,7 @@ const initAdminState = async (user: User) => {
           console.warn('[Velmora] claim-invite falhou:', error)
         })
     }
-    const { admin, role, orgId = '' } = await ask(bootstrap, {})
+    const { admin, role, orgId = '' } = await callService(adminRights, {})
     if (state.currentUser !== user) return
     state.adminRole = role || (admin ? 'superadmin' : '')
     state.adminOrg = orgId
@@ -156,7 +156,7 @@ const initAdminState = async (user: User) => {
     if (!state.adminRole && !user.guest) void askForInvite(user, refusal)
   } catch (error) {
     console.warn('[Velmora] Papel da conta indisponível:', error)
-    void nextChance().then(async () => {
+    void waitForNetwork().then(async () => {
       if (state.currentUser === user) await initAdminState(user)
     })
   }
@@ -167,13 +167,13 @@ const askForInvite = async (user: User, refusal: string) => {
   const text = t(
     'Sua conta ainda não tem um convite aceito, então a IA na nuvem está desligada para ela.\n\nVocê tem um código de convite?',
   )
-  if (!(await sure(refusal ? `${refusal}\n\n${text}` : text, t('Informar código')))) return
+  if (!(await askConfirmation(refusal ? `${refusal}\n\n${text}` : text, t('Informar código')))) return
   const code = await vxPrompt(t('Código de convite'), pendingInvite.get(user.userId) ?? '')
   if (!code || state.currentUser !== user) return
   try {
     await claimInvite(code)
     pendingInvite.forget(user.userId)
-    services.coop?.nowMember()
+    services.coop?.publishMembership()
     await initAdminState(user)
     services.models?.invalidateUserFeatures()
   } catch (error) {
@@ -182,31 +182,31 @@ const askForInvite = async (user: User, refusal: string) => {
 }
 
 /** Loads everything behind the sign-in, once. Resolves to false if that fails. main.ts sets the real function. */
-export const inside = { bring: async () => true }
+export const programLoader = { bring: async () => true }
 
 /** Waits for the program to load. If a file of it fails, only a new start of the page requests it again. */
-const insideIsHere = async () => {
-  if (await inside.bring()) return true
-  boot(t('Falha de conexão. Verifique sua internet.'))
-  await nextChance()
+const loadProgram = async () => {
+  if (await programLoader.bring()) return true
+  showLoading(t('Falha de conexão. Verifique sua internet.'))
+  await waitForNetwork()
   location.reload()
   return false
 }
 
 /** Resumes the last session: what this device has stored shows at once, while the sign-in is checked and all else starts. */
-export const comeBack = async (last: User) => {
-  if (!(await insideIsHere())) return
+export const resumeSession = async (last: User) => {
+  if (!(await loadProgram())) return
   state.currentUser = last
   void applyLanguage(last)
   let shown = false
-  for (const tenant of tenants.rows) if ((await tenant.recall?.(last)) === true) shown = true
+  for (const feature of accountHooks.rows) if ((await feature.restore?.(last)) === true) shown = true
   if (shown) set({ shown: false, booting: null })
-  const user = await identified(last)
+  const user = await verifiedUser(last)
   // The person may have signed out meanwhile.
   if (state.currentUser !== last) return
   if (user?.userId !== last.userId) {
-    boot()
-    await stopAll()
+    showLoading()
+    await endAccountHooks()
     clear()
     await storage.delete(KEY).catch(() => {})
   }
@@ -216,16 +216,16 @@ export const comeBack = async (last: User) => {
 }
 
 let isWatched = false
-let leaving = false
+let isSigningOut = false
 
 // Before a sign-out ends, it sends what is unsaved. If the window closes meanwhile, the others still have to learn of it.
-addEventListener('pagehide', () => leaving && windows.postMessage(null))
+addEventListener('pagehide', () => isSigningOut && windows.postMessage(null))
 
 /**
  * A locked account has no session any more, but the client would only notice within the hour: asking for a new token signs it
  * out. Going offline first makes the database carry out what this device registered with `onDisconnect`.
  */
-const watchLock = ({ auth, db, live }: Hosted, uid: string) => {
+const watchLock = ({ auth, db, live }: FirebaseClient, uid: string) => {
   const renewToken = async () => {
     live.goOffline(db)
     await auth.currentUser?.getIdToken(true).catch(() => {}) // Signs out.
@@ -245,7 +245,7 @@ const watchIdentity = async () => {
   isWatched = true
   client.identity.onAuthStateChanged(client.auth, async identity => {
     if (identity) return watchLock(client, identity.uid)
-    if (leaving || !state.currentUser) return
+    if (isSigningOut || !state.currentUser) return
     // Every window notices the end of the session by itself, and shows this error.
     await doLogout(false)
     set({ error: t('Sua sessão terminou. Entre de novo para continuar.') })
@@ -258,24 +258,24 @@ export const loginSuccess = async () => {
   if (!user) return
   const stillHere = () => state.currentUser === user
   // An unfinished sign-out of the last person doesn't concern this one.
-  if (!leaving) forget(LEAVING)
+  if (!isSigningOut) removeLocal(SIGN_OUT_KEY)
   void watchIdentity()
   // If the page was in use already, the person may be trying out another language.
   const isCovered = state.gate.shown
-  if (isCovered) boot(t('Sincronizando suas threads…'))
-  if (!(await insideIsHere())) return
-  for (const tenant of tenants.rows) {
-    await tenant.begin?.(user)
+  if (isCovered) showLoading(t('Sincronizando suas threads…'))
+  if (!(await loadProgram())) return
+  for (const feature of accountHooks.rows) {
+    await feature.begin?.(user)
     if (!stillHere()) return
   }
   if (state.gate.shown) hideGate()
   if (isCovered) await applyLanguage(user)
   await initAdminState(user)
-  if (stillHere()) for (const tenant of tenants.rows) void tenant.shown?.(user)
+  if (stillHere()) for (const feature of accountHooks.rows) void feature.shown?.(user)
 }
 
-const stopAll = async () => {
-  for (const tenant of tenants.rows.toReversed()) await tenant.end?.()
+const endAccountHooks = async () => {
+  for (const feature of accountHooks.rows.toReversed()) await feature.end?.()
 }
 
 const clear = () => {
@@ -287,16 +287,16 @@ const clear = () => {
 
 /** Signs out. Everything of the account stops before its state is cleared, so that no late result ends up there. */
 export const doLogout = async (withOthers = true) => {
-  leaving = true
-  boot()
+  isSigningOut = true
+  showLoading()
   // If the page closes meanwhile, the next start finishes the sign-out.
-  keep(LEAVING, '1')
+  writeLocal(SIGN_OUT_KEY, '1')
   await storage.delete(KEY).catch(() => {})
-  await stopAll()
+  await endAccountHooks()
   if (fbAuthAvailable()) await fbLogout()
   // A profile that was saved meanwhile has stored the session again.
   await storage.delete(KEY).catch(() => {})
-  forget(LEAVING)
+  removeLocal(SIGN_OUT_KEY)
   if (withOthers) windows.postMessage(null)
   try {
     localStorage.removeItem('vx_guest_temp_pass')
@@ -307,6 +307,6 @@ export const doLogout = async (withOthers = true) => {
     // Where storage is blocked, none of these values was stored.
   }
   clear()
-  leaving = false
+  isSigningOut = false
   showAuthScreen()
 }

@@ -28,8 +28,8 @@ interface PageSettings {
   email?: { publicKey: string; serviceId: string; templateId: string }
 }
 
-const written = globalThis.document?.querySelector<HTMLMetaElement>('meta[name=velmora]')?.content
-export const settings: PageSettings = JSON.parse(written || '{}')
+const settingsJson = globalThis.document?.querySelector<HTMLMetaElement>('meta[name=velmora]')?.content
+export const settings: PageSettings = JSON.parse(settingsJson || '{}')
 
 /** Without a slash at its end. */
 const web = settings.service ?? globalThis.location?.origin ?? ''

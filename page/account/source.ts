@@ -1,5 +1,5 @@
-import { newLine } from '../../common/line'
-import { tell } from '../kernel/dialog'
+import { newQueue } from '../../common/queue'
+import { showAlert } from '../kernel/dialog'
 import { icon, spinner, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -24,10 +24,10 @@ accountState(() => {
 })
 
 /** Stores something among the answers, such as an open form, so that it comes and goes together with them. */
-export const amongAnswers = <T extends object>(name: string, begin: () => T) => {
-  const known = state.answers.get(name) ?? { value: begin() }
-  state.answers.set(name, known)
-  return known.value as T
+export const stateWithAnswers = <T extends object>(name: string, initial: () => T) => {
+  const entry = state.answers.get(name) ?? { value: initial() }
+  state.answers.set(name, entry)
+  return entry.value as T
 }
 
 /** Data that the page shows and the service holds. */
@@ -42,7 +42,7 @@ export interface Source<T> {
   /** Requests the data again. The old value shows until then, so that nothing jumps. */
   load(): Promise<void>
   /** Requests the data unless that was done before. */
-  need(): void
+  loadOnce(): void
   /** Draws the value, below the last failure if there is one. Before the first response, `waits` shows instead. */
   view(draw: (value: T) => unknown, waits?: string): unknown
 }
@@ -53,38 +53,38 @@ export const failureBox = (text: string, again?: () => unknown) => html`<div cla
 </div>`
 
 /** `name` must be unique among all sources. */
-export const newSource = <T>(name: string, question: () => Promise<T>): Source<T> => {
-  const now = () => state.answers.get(name) as { value?: T; failure?: string } | undefined
+export const newSource = <T>(name: string, request: () => Promise<T>): Source<T> => {
+  const current = () => state.answers.get(name) as { value?: T; failure?: string } | undefined
   const source: Source<T> = {
     get value() {
-      return now()?.value
+      return current()?.value
     },
     set value(value) {
       state.answers.set(name, { value })
     },
     get failure() {
-      return now()?.failure
+      return current()?.failure
     },
     async load() {
-      const all = state.answers
-      const value = now()?.value
-      const mine: Answer = { value }
-      all.set(name, mine)
+      const answers = state.answers
+      const value = current()?.value
+      const placeholder: Answer = { value }
+      answers.set(name, placeholder)
       redraw()
-      const answer = await question().then(
+      const answer = await request().then(
         value => ({ value }),
         error => ({ value, failure: (error as Error).message }),
       )
       // There is a newer request, or the account or role has changed.
-      if (state.answers !== all || all.get(name) !== mine) return
-      all.set(name, answer)
+      if (state.answers !== answers || answers.get(name) !== placeholder) return
+      answers.set(name, answer)
       redraw()
     },
-    need() {
-      if (!now()) void source.load()
+    loadOnce() {
+      if (!current()) void source.load()
     },
     view(draw, waits = t('Carregando...')) {
-      const { value, failure } = now() ?? {}
+      const { value, failure } = current() ?? {}
       const waiting = html`<p class="row console-wait">${spinner()} <span>${waits}</span></p>`
       // Two fixed places, so that an error that appears doesn't recreate the rest, which may have the focus.
       return [
@@ -97,22 +97,22 @@ export const newSource = <T>(name: string, question: () => Promise<T>): Source<T
 }
 
 /** Runs `work`, and tells the person why if it fails. Returns whether it succeeded and the account is still the same. */
-export const attempt = async (work: () => Promise<unknown>) => {
+export const runOrAlert = async (work: () => Promise<unknown>) => {
   const { currentUser: user } = state
   try {
     await work()
     return state.currentUser === user
   } catch (error) {
-    if (state.currentUser === user) await tell((error as Error).message)
+    if (state.currentUser === user) await showAlert((error as Error).message)
     return false
   }
 }
 
-/** Like `attempt`, but one at a time, so that the last choice wins at the service. A sign-out drops those that still wait. */
-export const newAttempts = () => {
-  const inOrder = newLine()
+/** Like `runOrAlert`, but one at a time, so that the last choice wins at the service. A sign-out drops those that still wait. */
+export const newAttemptQueue = () => {
+  const enqueue = newQueue()
   return (work: () => Promise<unknown>) => {
     const { currentUser: user } = state
-    return inOrder(async () => state.currentUser === user && attempt(work))
+    return enqueue(async () => state.currentUser === user && runOrAlert(work))
   }
 }

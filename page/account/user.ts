@@ -1,11 +1,11 @@
 import type { User as Identity } from 'firebase/auth'
-import { writtenOver } from '../../common/saved'
-import { tell } from '../kernel/dialog'
-import { forget, keep, kept } from '../kernel/kept'
-import { failure, t } from '../kernel/language'
-import { coopToast } from '../kernel/notice'
+import { mergeText } from '../../common/concurrent-edits'
+import { showAlert } from '../kernel/dialog'
+import { t, translatedError } from '../kernel/language'
+import { readLocal, removeLocal, writeLocal } from '../kernel/local-storage'
 import { accountState } from '../kernel/state'
-import { currentIdentity, initFirebase, liveTrouble } from './hosted'
+import { coopToast } from '../kernel/toast'
+import { currentIdentity, initFirebase, webSocketWarning } from './firebase'
 
 /** The signed-in person, with a hosted account or one on this device. */
 export interface User {
@@ -67,26 +67,26 @@ export const fbToAppUser = (
 const UNSENT = 'vx_profile:'
 
 /** A new `context`, and the texts that it may replace. Any other text comes from another device, and is merged with it. */
-interface About {
+interface ContextChange {
   text: string
   from: string[]
 }
 
 interface Changes extends Record<string, unknown> {
-  about?: About
+  about?: ContextChange
 }
 
-const contextAfter = ({ text, from }: About, there?: string | null) => writtenOver(there ?? '', text, ...from)
+const contextAfter = ({ text, from }: ContextChange, stored?: string | null) => mergeText(stored ?? '', text, ...from)
 
 /** Changes that the database hasn't confirmed yet, stored since the page may close before the network is back. */
-const unsent = (uid: string): Changes => JSON.parse(kept(UNSENT + uid) ?? '{}')
+const unsent = (uid: string): Changes => JSON.parse(readLocal(UNSENT + uid) ?? '{}')
 
 /** Removes these changes from the unconfirmed ones, except fields that have changed again meanwhile. */
-const settle = (uid: string, fields: Record<string, unknown>) => {
-  const settled = ([name, value]: [string, unknown]) => JSON.stringify(value) === JSON.stringify(fields[name])
-  const left = Object.entries(unsent(uid)).filter(field => !settled(field))
-  if (left.length) keep(UNSENT + uid, JSON.stringify(Object.fromEntries(left)))
-  else forget(UNSENT + uid)
+const removeUnsent = (uid: string, fields: Record<string, unknown>) => {
+  const isSettled = ([name, value]: [string, unknown]) => JSON.stringify(value) === JSON.stringify(fields[name])
+  const unsettled = Object.entries(unsent(uid)).filter(field => !isSettled(field))
+  if (unsettled.length) writeLocal(UNSENT + uid, JSON.stringify(Object.fromEntries(unsettled)))
+  else removeLocal(UNSENT + uid)
 }
 
 /** The stored profile: empty if there is none yet, null if it can't be read. */
@@ -96,9 +96,9 @@ export const fbLoadProfile = async (uid: string): Promise<UserProfile | null> =>
   const { get, ref } = client.live
   const changes = unsent(uid)
   if (Object.keys(changes).length) void send(uid, changes)
-  const late = new Promise<never>((_, fail) => setTimeout(fail, 6000, new Error('time-out')))
+  const timeout = new Promise<never>((_, fail) => setTimeout(fail, 6000, new Error('time-out')))
   try {
-    const profile = (await Promise.race([get(ref(client.db, `users/${uid}/profile`)), late])).val()
+    const profile = (await Promise.race([get(ref(client.db, `users/${uid}/profile`)), timeout])).val()
     // Add changes that haven't reached the database yet.
     const { about, ...fields } = unsent(uid)
     return { ...profile, ...fields, ...(about && { context: contextAfter(about, profile?.context) }) }
@@ -114,11 +114,11 @@ const send = async (uid: string, changes: Changes): Promise<boolean> => {
     const client = await initFirebase()
     if (!client) throw new Error('offline')
     const { child, ref, runTransaction, update } = client.live
-    const place = ref(client.db, `users/${uid}/profile`)
-    const write = (about: About) =>
-      runTransaction(child(place, 'context'), there => contextAfter(about, there), { applyLocally: false })
-    await Promise.all([update(place, fields), about && write(about)])
-    settle(uid, changes)
+    const profileRef = ref(client.db, `users/${uid}/profile`)
+    const write = (about: ContextChange) =>
+      runTransaction(child(profileRef, 'context'), stored => contextAfter(about, stored), { applyLocally: false })
+    await Promise.all([update(profileRef, fields), about && write(about)])
+    removeUnsent(uid, changes)
     return true
   } catch (error) {
     // The connection broke, and the changes may or may not have arrived: send them again.
@@ -126,7 +126,7 @@ const send = async (uid: string, changes: Changes): Promise<boolean> => {
     console.warn('[Velmora] Perfil não salvo:', error)
     // After a sign-out, the changes are sent at the next sign-in.
     if (currentIdentity()?.uid !== uid) return false
-    settle(uid, changes)
+    removeUnsent(uid, changes)
     coopToast(t('Seu perfil não foi salvo. Toque aqui para tentar de novo.'), () => void fbSaveProfile(uid, changes))
     return false
   }
@@ -137,7 +137,7 @@ export const fbSaveProfile = (uid: string, changes: Changes): Promise<boolean> =
   const earlier = unsent(uid)
   // The database may hold the text of any earlier change by now: this one replaces them all.
   changes.about?.from.push(...(earlier.about?.from ?? []))
-  keep(UNSENT + uid, JSON.stringify({ ...earlier, ...changes }))
+  writeLocal(UNSENT + uid, JSON.stringify({ ...earlier, ...changes }))
   return send(uid, changes)
 }
 
@@ -171,28 +171,30 @@ export const fbAuthErrorMsg = ({ code, message, customData }: AuthError, otherwi
 const hostedClient = async () => {
   const client = await initFirebase()
   if (client) return client
-  throw failure('Esta parte não pôde ser carregada. Verifique sua internet; se ela funciona, recarregue a página.')
+  throw translatedError(
+    'Esta parte não pôde ser carregada. Verifique sua internet; se ela funciona, recarregue a página.',
+  )
 }
 
 export const fbLogin = async (email: string, password: string): Promise<User> => {
   const { auth, identity } = await hostedClient()
   const { user } = await identity.signInWithEmailAndPassword(auth, email, password)
   const profile = await fbLoadProfile(user.uid)
-  const trouble = !profile && (await liveTrouble())
-  if (trouble) await tell(trouble)
+  const warning = !profile && (await webSocketWarning())
+  if (warning) await showAlert(warning)
   return fbToAppUser(user, profile)
 }
 
 export const fbRegister = async (email: string, password: string, profile: UserProfile & { name: string }) => {
   const { auth, identity, live } = await hostedClient()
-  const trouble = await liveTrouble()
-  if (trouble) throw new Error(trouble)
+  const warning = await webSocketWarning()
+  if (warning) throw new Error(warning)
   const { user } = await identity.createUserWithEmailAndPassword(auth, email, password)
   void fbSaveProfile(user.uid, { ...profile, createdAt: live.serverTimestamp() })
   return fbToAppUser(user, profile)
 }
 
 export const fbLogout = async () => {
-  const started = await initFirebase()
-  await started?.identity.signOut(started.auth).catch(error => console.warn('[Velmora] Saída:', error))
+  const client = await initFirebase()
+  await client?.identity.signOut(client.auth).catch(error => console.warn('[Velmora] Saída:', error))
 }

@@ -1,13 +1,13 @@
 import { withoutMarkers } from '../content/markers'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { ownState } from '../kernel/state'
+import { coopToast } from '../kernel/toast'
 import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
 import { addLog, dateText, type Thread } from '../threads/thread'
-import { stopHidden } from './turn'
+import { stopIfHidden } from './turn'
 
 /** Whether the notice about hidden messages was closed. Going back to another prompt shows it again. */
 export const banner = ownState('restoreBanner', () => ({ _restoreBannerDismissed: false }))
@@ -80,14 +80,14 @@ const setHidden = (message: ChatMessage, hidden: boolean) => {
 
 /** Goes back to an earlier prompt: the messages after it are hidden, from models too, and can be restored. */
 export const restoreToActivity = (thread: Thread, at: number) => {
-  const cut = thread.activities[at]?.messageIndex
-  if (cut === undefined) return
+  const promptIndex = thread.activities[at]?.messageIndex
+  if (promptIndex === undefined) return
   let hidden = 0
-  thread.messages.forEach((message, place) => {
-    if (place > cut) hidden += setHidden(message, true)
+  thread.messages.forEach((message, index) => {
+    if (index > promptIndex) hidden += setHidden(message, true)
     else setHidden(message, false)
   })
-  stopHidden(thread)
+  stopIfHidden(thread)
   banner._restoreBannerDismissed = false
   addLog(thread, 'restore', 'Voltou ao prompt ({n} mensagens ocultadas)', { n: hidden })
   void saveThread(thread)

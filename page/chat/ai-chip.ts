@@ -1,6 +1,6 @@
 import './ai-chip.css'
 import { ref } from 'lit-html/directives/ref.js'
-import { fbAuthAvailable } from '../account/hosted'
+import { fbAuthAvailable } from '../account/firebase'
 import { choiceBar } from '../kernel/choices'
 import { fieldValue, option } from '../kernel/fields'
 import { icon } from '../kernel/icon'
@@ -38,7 +38,7 @@ const MODES = { texto: 'Texto', codigo: 'Código', imagem: 'Imagem' }
 const capital = (text: string) => text[0].toUpperCase() + text.slice(1)
 
 /** Settings for the next prompt that features add to the chip's menu. `says` is what the chip itself shows of them. */
-export const aiChoices = newTable<Piece & { says?: () => string | undefined }>()
+export const aiMenuParts = newTable<Piece & { says?: () => string | undefined }>()
 
 /** Whether the model is still unknown, since the account's APIs are loading. A Vault thread doesn't need them. */
 const isWaiting = () => fbAuthAvailable() && !state.providersRegistroCarregado && !isVault(activeThread())
@@ -53,13 +53,13 @@ const chosenModel = () => {
 /** The model and settings for the next prompt, in a few words. The model comes first: a narrow box has room for little more. */
 const summary = () => {
   const model = chosenModel()
-  const besides = [
+  const parts = [
     t(MODES[state.currentMode]),
     capital(effortWebSalvo()),
-    ...aiChoices.rows.map(choice => choice.says?.()),
+    ...aiMenuParts.rows.map(choice => choice.says?.()),
   ]
-  const rest = besides.filter(Boolean).join(' · ')
-  return model ? html`${model}<span class="besides"> · ${rest}</span>` : rest
+  const settings = parts.filter(Boolean).join(' · ')
+  return model ? html`${model}<span class="besides"> · ${settings}</span>` : settings
 }
 
 /** Selects a provider. For the local model in a Synced thread, whose answers are uploaded, it offers a private branch instead. */
@@ -100,7 +100,7 @@ const place = (popover: HTMLElement) => {
 const placeSoon = (popover?: Element) => popover && queueMicrotask(() => place(popover as HTMLElement))
 
 /** Closes the menu after a click on a button, but not on a switch, so that people see it change. */
-const leaveAfter = (event: Event) => {
+const closeAfterClick = (event: Event) => {
   if ((event.target as Element).closest('button:not([aria-pressed])')) menu.toggle(false)
 }
 
@@ -125,12 +125,12 @@ const popover = (tools: () => unknown) => {
         ${EFFORTS.map(one => option(effortWebSalvo(), one, capital(one)))}
       </select>
     </label>
-    ${pieces(aiChoices)}
-    <div class="ai-tools" @click=${leaveAfter}>${tools()}</div>
+    ${pieces(aiMenuParts)}
+    <div class="ai-tools" @click=${closeAfterClick}>${tools()}</div>
   </div>`
 }
 
-/** The prompt box's chip, which shows the model and opens the AI settings. `tools` are switches that a narrow box moves there. */
+/** The prompt box's chip, which shows the model and opens its settings. A narrow prompt box moves its `tools` into them. */
 export const aiChip = (tools: () => unknown) => html`<div class="ai-config">
   <button
     class="chip"

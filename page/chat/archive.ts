@@ -1,4 +1,4 @@
-import { openQuestion, sure } from '../kernel/dialog'
+import { askConfirmation, openQuestion } from '../kernel/dialog'
 import { wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
@@ -6,7 +6,7 @@ import { showScreen } from '../kernel/screen'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { archiveThread } from '../threads/actions'
-import { bringThread } from '../threads/load'
+import { loadThread } from '../threads/load'
 import { saveThread } from '../threads/store'
 import { activeThread, addLog, dateText, isVault, type Thread } from '../threads/thread'
 
@@ -18,7 +18,7 @@ const archive = ({ id }: Thread) => {
 
 /** Asks before a thread is archived, and offers to download it first. Resolves when the dialog is closed. */
 export const confirmArchiveThread = async (id: number) => {
-  const thread = await bringThread(id)
+  const thread = await loadThread(id)
   if (!thread) return
   await openQuestion(answer => ({
     title: t('Arquivar Thread'),
@@ -44,7 +44,7 @@ export const confirmArchiveThread = async (id: number) => {
         },
         'go',
         '',
-        { first: true },
+        { autofocus: true },
       ),
     ],
   }))
@@ -56,7 +56,7 @@ export const archiveCurrentThread = () => {
 
 /** Downloads a thread as an HTML page, and resolves to whether that worked. */
 export const downloadThreadHtml = async (id: number): Promise<boolean> => {
-  const thread = await bringThread(id)
+  const thread = await loadThread(id)
   if (!thread || !(await services.exporting?.vxExportarThread(thread))) return false
   thread.lastDownloaded = dateText()
   void saveThread(thread)
@@ -70,7 +70,7 @@ export const saveAsHtml = async () => {
   const text = t(
     'Esta thread é privada (Modo Cofre) — o conteúdo dela fica só neste aparelho.\n\nAo salvar em HTML, você cria uma cópia que sai do ambiente privado. A partir daí, a privacidade dessa informação passa a ser responsabilidade sua (onde você guarda, com quem compartilha).\n\nDeseja exportar mesmo assim?',
   )
-  if (isVault(thread) && !(await sure(text))) return
+  if (isVault(thread) && !(await askConfirmation(text))) return
   if (!(await downloadThreadHtml(thread.id))) return
   addLog(thread, 'export', 'Thread exportada em HTML')
   void saveThread(thread)

@@ -4,29 +4,29 @@ import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { renderResumoBlock, withoutMarkers } from '../content/markers'
 import { now } from '../kernel/clock'
 import { icon, iconButton, spinner, wordButton } from '../kernel/icon'
-import { inLocale, t } from '../kernel/language'
+import { cachedPerLocale, t } from '../kernel/language'
 import { longText } from '../kernel/long-text'
 import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
-import { isWrittenElsewhere, watch } from '../threads/elsewhere'
 import { type ChatMessage, failureOf, hasFailed } from '../threads/message'
+import { isWrittenElsewhere, watchLock } from '../threads/message-locks'
 import type { Thread } from '../threads/thread'
 import { copyResponse, rateResponse, toggleFavoriteMessage, toggleMessageActive } from './actions'
 import { showCard } from './cards'
 import { coopFace, inColorOf } from './face'
+import { drawPendingText, showText } from './growing-text'
 import { recheckButton } from './kind-chooser'
-import { catchUp, showIn } from './live'
 import { requestNewResponse } from './reply'
 import { openSourcesView } from './sources'
-import { tellTaken } from './turn'
-import { bringBack } from './versions'
+import { tellBusy } from './turn'
+import { restoreVersion } from './versions'
 
 /** The name that the AI answers under. */
 export const getAILabel = () => 'Wendric'
 
-const writers = inLocale(locale => ({
+const timeFormats = cachedPerLocale(locale => ({
   hours: new Intl.DateTimeFormat(locale, { hour: '2-digit', minute: '2-digit' }),
   days: new Intl.DateTimeFormat(locale, { day: '2-digit', month: '2-digit' }),
 }))
@@ -35,7 +35,7 @@ const writers = inLocale(locale => ({
 export const fmtMsgTime = (ts?: number) => {
   const date = new Date(ts ?? Number.NaN)
   if (Number.isNaN(date.getTime())) return ''
-  const { hours, days } = writers()
+  const { hours, days } = timeFormats()
   const today = date.toDateString() === new Date(now()).toDateString()
   return (today ? '' : `${days.format(date)} `) + hours.format(date)
 }
@@ -56,24 +56,24 @@ const askerOf = ({ messages }: Thread, message: ChatMessage) => {
 }
 
 /** All that a bubble shows besides its message's fields. Bubbles read such values only here, and are redrawn when one changes. */
-export const besideOf = (thread: Thread, message: ChatMessage, at: number) => ({
+export const bubbleContext = (thread: Thread, message: ChatMessage, at: number) => ({
   asker: askerOf(thread, message),
   rating: thread.ratings[at] ?? 0,
   isLoved: thread.favorites.some(({ messageIndex }) => messageIndex === at),
-  isOwn: !message.isStreaming && services.coop?.isOwn(thread, message),
+  isOwn: !message.isStreaming && services.coop?.isUnshared(thread, message),
   isWrittenElsewhere: isWrittenElsewhere(message),
   mayAnswerAgain: services.coop?.mayAnswerAgain(thread, message) !== false,
   followsAnswer: thread.messages[at - 1]?.role === 'ai',
 })
-type Beside = ReturnType<typeof besideOf>
+type BubbleContext = ReturnType<typeof bubbleContext>
 
 /** Marks a message that the people in the thread's room don't get. */
-const ownMark = ({ isOwn }: Beside) =>
+const ownMark = ({ isOwn }: BubbleContext) =>
   isOwn
     ? html`<span class="fine own-mark" title="A sala desta thread não lê isto">${icon('lock')}Só você</span>`
     : nothing
 
-const heart = (thread: Thread, message: ChatMessage, { isLoved }: Beside) => {
+const heart = (thread: Thread, message: ChatMessage, { isLoved }: BubbleContext) => {
   const label = message.role === 'ai' ? t('Favoritar esta resposta') : t('Favoritar este prompt')
   const look = `fav-btn ${isLoved ? 'love favorited' : ''}`
   return iconButton('heart', label, () => toggleFavoriteMessage(thread, message), { look, pressed: isLoved })
@@ -82,7 +82,7 @@ const heart = (thread: Thread, message: ChatMessage, { isLoved }: Beside) => {
 const stars = (
   thread: Thread,
   message: ChatMessage,
-  { rating }: Beside,
+  { rating }: BubbleContext,
 ) => html`<span class="bubble-rating ${rating ? 'rated' : ''}" role="group" aria-label="Avaliar resposta">
   ${[1, 2, 3, 4, 5].map(value => {
     const label = t('Avaliar com {n} de 5', { n: value })
@@ -98,7 +98,7 @@ const stars = (
 </span>`
 
 const answerAgain = (thread: Thread, message: ChatMessage) => {
-  if (state.answering) return tellTaken()
+  if (state.answering) return tellBusy()
   if (services.guests?.coopGuestBloqueiaPrompt()) return
   return (kindOf(message)?.again ?? requestNewResponse)(message, thread)
 }
@@ -107,7 +107,7 @@ const answerAgain = (thread: Thread, message: ChatMessage) => {
 export const undoers = newTable<
   Row & { undoes(message: ChatMessage): boolean; undo(thread: Thread, message: ChatMessage): unknown }
 >()
-undoers.add({ name: 'answer', undoes: ({ earlier }) => !!earlier?.length, undo: bringBack })
+undoers.add({ name: 'answer', undoes: ({ earlier }) => !!earlier?.length, undo: restoreVersion })
 
 const undo = (thread: Thread, message: ChatMessage) => {
   const undoer = undoers.rows.find(one => one.undoes(message))
@@ -115,7 +115,7 @@ const undo = (thread: Thread, message: ChatMessage) => {
   return undoer ? iconButton('undo', t('Desfazer'), () => undoer.undo(thread, message), { title }) : nothing
 }
 
-const actions = (thread: Thread, message: ChatMessage, beside: Beside) => html`<div class="row bubble-actions">
+const actions = (thread: Thread, message: ChatMessage, context: BubbleContext) => html`<div class="row bubble-actions">
   ${
     message.sources?.length
       ? html`<button class="btn quiet small sources-btn" @click=${() => openSourcesView(message)}>
@@ -136,19 +136,19 @@ const actions = (thread: Thread, message: ChatMessage, beside: Beside) => html`<
   ${iconButton('copy', t('Copiar'), () => (kindOf(message)?.copy ?? copyResponse)(message))}
   ${
     // A greeting answers no prompt, nor does a message that follows another answer, such as an imported one.
-    message.greeting || beside.followsAnswer || kindOf(message)?.again === null || !beside.mayAnswerAgain
+    message.greeting || context.followsAnswer || kindOf(message)?.again === null || !context.mayAnswerAgain
       ? nothing
       : iconButton('refresh-cw', t('Nova resposta'), () => answerAgain(thread, message))
   }
-  ${beside.mayAnswerAgain ? undo(thread, message) : nothing}
-  ${heart(thread, message, beside)} ${stars(thread, message, beside)}
+  ${context.mayAnswerAgain ? undo(thread, message) : nothing}
+  ${heart(thread, message, context)} ${stars(thread, message, context)}
 </div>`
 
 /** Says why a reply failed or is incomplete. For an incomplete one, the usual buttons can ask again. */
-const trouble = (
+const failureNotice = (
   thread: Thread,
   message: ChatMessage,
-  { mayAnswerAgain }: Beside,
+  { mayAnswerAgain }: BubbleContext,
 ) => html`<div class="row reply-failure">
   ${icon('circle-alert')}<span>${failureOf(message)}</span>
   ${
@@ -158,9 +158,9 @@ const trouble = (
   }
 </div>`
 
-const reasoning = (message: ChatMessage) => html`<details class="minor tracker-live" open @toggle=${catchUp}>
+const reasoning = (message: ChatMessage) => html`<details class="minor tracker-live" open @toggle=${drawPendingText}>
   <summary>${icon('network')}Raciocínio (Tracker)${icon('chevron-right', 'turns')}</summary>
-  <div class="tracker-live-body" ${ref(host => showIn(host, 'reasoning', message))}></div>
+  <div class="tracker-live-body" ${ref(host => showText(host, 'reasoning', message))}></div>
 </details>`
 
 /** Messages that features show in their own way, such as cards. */
@@ -187,7 +187,7 @@ const body = (thread: Thread, message: ChatMessage, at: number) => {
   if (kind) return kind.view(message, at, thread)
   if (message.isHtml) return html`<div class="stored" ${ref(host => showCard(host, message.content ?? ''))}></div>`
   return message.role === 'ai'
-    ? html`<div class="bubble-content prose" ${ref(host => showIn(host, 'content', message))}></div>`
+    ? html`<div class="bubble-content prose" ${ref(host => showText(host, 'content', message))}></div>`
     : longText(message.content)
 }
 
@@ -200,10 +200,10 @@ const knowledge = (items: NonNullable<ChatMessage['knowledge']>) => html`<div cl
 </div>`
 
 const aiBubble = (thread: Thread, message: ChatMessage, at: number) => {
-  const beside = besideOf(thread, message, at)
+  const context = bubbleContext(thread, message, at)
   const color = message.coopReplyColor
-  if (message.failure) void watch(message)
-  const isGrowing = message.isStreaming || beside.isWrittenElsewhere
+  if (message.failure) void watchLock(message)
+  const isGrowing = message.isStreaming || context.isWrittenElsewhere
   const isPlain = isGrowing || hasFailed(message)
   const look = [message.isStreaming && 'streaming', color && 'coop-reply', kindOf(message)?.look]
   return html`<div
@@ -213,20 +213,20 @@ const aiBubble = (thread: Thread, message: ChatMessage, at: number) => {
     data-message-index=${at} style=${color ? inColorOf(color) : nothing}>
     <div class="row who">
       <strong>${getAILabel()}</strong>
-      ${color ? html`<span class="coop-name">→ ${beside.asker || t('usuário')}</span>` : nothing}
-      <span class="fine bubble-time">${fmtMsgTime(message.ts)}</span> ${ownMark(beside)}
+      ${color ? html`<span class="coop-name">→ ${context.asker || t('usuário')}</span>` : nothing}
+      <span class="fine bubble-time">${fmtMsgTime(message.ts)}</span> ${ownMark(context)}
       ${isGrowing ? html`<span class="streaming-badge">${spinner()}gerando...</span>` : nothing}
     </div>
     ${message.reasoning ? reasoning(message) : nothing} ${hasFailed(message) ? nothing : body(thread, message, at)}
     ${message.resumo ? html`<div class="prose after">${unsafeHTML(renderResumoBlock(message.resumo))}</div>` : nothing}
-    ${message.failure && !isGrowing ? trouble(thread, message, beside) : nothing}
-    ${isPlain ? nothing : actions(thread, message, beside)}
+    ${message.failure && !isGrowing ? failureNotice(thread, message, context) : nothing}
+    ${isPlain ? nothing : actions(thread, message, context)}
     ${message.knowledge?.length ? knowledge(message.knowledge) : nothing}
   </div>`
 }
 
 const userBubble = (thread: Thread, message: ChatMessage, at: number) => {
-  const beside = besideOf(thread, message, at)
+  const context = bubbleContext(thread, message, at)
   const time = fmtMsgTime(message.ts)
   if (message.coopAuthor && message.coopColor) {
     return html`<div class="user-wrap coop-wrap">
@@ -241,13 +241,13 @@ const userBubble = (thread: Thread, message: ChatMessage, at: number) => {
       </div>
     </div>`
   }
-  const own = ownMark(beside)
+  const unsharedMark = ownMark(context)
   return html`<div class="user-wrap">
     <div class="row user-row">
-      ${message.isHtml ? nothing : heart(thread, message, beside)}
+      ${message.isHtml ? nothing : heart(thread, message, context)}
       <div class="bubble user" role="article" aria-label="Você" dir="auto" data-message-index=${at}>${body(thread, message, at)}</div>
     </div>
-    ${time || own !== nothing ? html`<div class="fine bubble-time">${time} ${own}</div>` : nothing}
+    ${time || unsharedMark !== nothing ? html`<div class="fine bubble-time">${time} ${unsharedMark}</div>` : nothing}
   </div>`
 }
 

@@ -2,12 +2,12 @@ import { cleanCard } from '../content/clean'
 import { fileStorage } from '../kernel/files'
 import { newTable, type Row } from '../kernel/table'
 import {
+  type ActionContext,
   copyCodeFromBlock,
   downloadCode,
   downloadMdDoc,
   enviarSelecoesAoPrompt,
   previewFromBlock,
-  type Surroundings,
   sendListSelections,
   toggleCodeExpand,
 } from './code-actions'
@@ -19,7 +19,7 @@ import {
 export const cardActions = newTable<
   Row & {
     /** `source` is the button, or the field whose value changed. */
-    act(source: HTMLElement, around: Surroundings): void
+    act(source: HTMLElement, around: ActionContext): void
   }
 >()
 
@@ -34,10 +34,10 @@ cardActions.add(
 )
 
 /** Runs the action of a clicked button or changed field. Listen with it on the element that holds rendered text or cards. */
-export const carryOut = (event: Event, around: Surroundings) => {
+export const runCardAction = (event: Event, context: ActionContext) => {
   const source = (event.target as Element).closest<HTMLElement>('[data-act]')
   if (!source || (event.type === 'change') !== source.matches('input, select, textarea')) return
-  cardActions.get(source.dataset.act!)?.act(source, around)
+  cardActions.get(source.dataset.act!)?.act(source, context)
 }
 
 /** Shows the pictures that a prompt carried, from this device's file store. */

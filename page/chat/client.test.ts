@@ -4,19 +4,19 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { state } from '../kernel/state'
 import { newMessage } from '../threads/message'
 import { type Thread, wholeThread } from '../threads/thread'
-import { askAside, callLocalLLM, callLocalLLMStream, stopRequests } from './client'
+import { callLocalLLM, callLocalLLMStream, runSideJob, stopRequests } from './client'
 import type { ModelRequest } from './request'
 
 const { edition, settings } = vi.hoisted(() => ({ edition: { backend: '' }, settings: {} }))
 vi.mock('../account/settings', () => ({ settings, edition }))
 
 /** All requests to the server, which is both the service and the local model server. */
-let asked: { path?: string; body: Record<string, unknown> }[] = []
+let received: { path?: string; body: Record<string, unknown> }[] = []
 const server = createServer(async (request, response) => {
   const chunks: Buffer[] = []
   for await (const chunk of request) chunks.push(chunk)
   const body = JSON.parse(Buffer.concat(chunks).toString())
-  asked.push({ path: request.url, body })
+  received.push({ path: request.url, body })
   if (body.model === 'mudo') return
   if (body.model === 'teimoso' && 'temperature' in body) {
     return response.writeHead(400).end('{"error":{"message":"Unsupported parameter: temperature","type":"x"}}')
@@ -31,7 +31,7 @@ beforeAll(async () => {
   Object.assign(state, { orgPromptExtra: '', currentUser: null, featuresEpoch: 1 })
 })
 beforeEach(() => {
-  asked = []
+  received = []
 })
 afterAll(() => void server.close())
 
@@ -50,7 +50,7 @@ const request = (thread: Partial<Thread>, fields: Partial<ModelRequest> = {}): M
   ...fields,
 })
 const question = [{ role: 'user' as const, content: 'Oi' }]
-const listening = (signal = new AbortController().signal) => ({ signal, onChunk: vi.fn(), onReasoning: vi.fn() })
+const newListener = (signal = new AbortController().signal) => ({ signal, onChunk: vi.fn(), onReasoning: vi.fn() })
 const local = { channel: 'local', provider: 'local' } as const
 
 test('without a connection to the service, the person reads that, and not that their account has no AI', async () => {
@@ -64,11 +64,11 @@ test('without a connection to the service, the person reads that, and not that t
 })
 
 test('the service and a local server each get the fields that they know', async () => {
-  await callLocalLLMStream(question, request({ bornId: 3 }), listening())
+  await callLocalLLMStream(question, request({ bornId: 3 }), newListener())
   await callLocalLLM(question, request({ bornId: 3 }, { temperature: undefined }))
-  await callLocalLLMStream(question, request({ kind: 'cofre' }, local), listening())
+  await callLocalLLMStream(question, request({ kind: 'cofre' }, local), newListener())
   expect(await callLocalLLM(question, request({}, { ...local, tracker: false }))).toBe('inteira')
-  const sent = asked.map(({ path, body: { messages, ...fields } }) => [path, fields])
+  const sent = received.map(({ path, body: { messages, ...fields } }) => [path, fields])
   expect(sent).toEqual([
     [
       '/chat',
@@ -90,41 +90,43 @@ test('the service and a local server each get the fields that they know', async 
 })
 
 test('a local server that refuses a field is asked again without it, and may answer without streaming', async () => {
-  const tell = vi.fn()
-  const mine = request({ kind: 'cofre' }, { ...local, model: 'teimoso' })
-  expect(await callLocalLLMStream(question, mine, { ...listening(), onChunk: tell })).toMatchObject({ text: 'inteira' })
-  expect(asked.map(({ body }) => body.temperature)).toEqual([0.2, undefined])
-  expect(tell).toHaveBeenCalledWith('inteira')
+  const onChunk = vi.fn()
+  const rejecting = request({ kind: 'cofre' }, { ...local, model: 'teimoso' })
+  expect(await callLocalLLMStream(question, rejecting, { ...newListener(), onChunk })).toMatchObject({
+    text: 'inteira',
+  })
+  expect(received.map(({ body }) => body.temperature)).toEqual([0.2, undefined])
+  expect(onChunk).toHaveBeenCalledWith('inteira')
 })
 
 test('for background work, the service writes the prompt, or the page for a local server', async () => {
   const aside = { job: 'sentence', asked: 'Oi', reply: 'Olá' } as const
-  await askAside(aside, request({}))
-  expect(await askAside(aside, request({ kind: 'cofre' }, local))).toBe('inteira')
-  await expect(askAside(aside, request({ kind: 'cofre' }))).rejects.toThrow('Modo Cofre')
-  expect(asked.map(({ path }) => path)).toEqual(['/chat/aside', '/v1/chat/completions'])
-  expect(asked[0].body).toMatchObject({ aside, language: 'pt', today: expect.stringMatching(/^\d{4}-\d\d-\d\d$/) })
-  expect(JSON.stringify(asked[1].body.messages)).toContain('Pedido do usuário: Oi')
+  await runSideJob(aside, request({}))
+  expect(await runSideJob(aside, request({ kind: 'cofre' }, local))).toBe('inteira')
+  await expect(runSideJob(aside, request({ kind: 'cofre' }))).rejects.toThrow('Modo Cofre')
+  expect(received.map(({ path }) => path)).toEqual(['/chat/aside', '/v1/chat/completions'])
+  expect(received[0].body).toMatchObject({ aside, language: 'pt', today: expect.stringMatching(/^\d{4}-\d\d-\d\d$/) })
+  expect(JSON.stringify(received[1].body.messages)).toContain('Pedido do usuário: Oi')
 
   // With pictures in the thread, background work uses the API with vision, as the thread's prompts do.
   const seeing = { id: 'v', provider: 'olhos', name: 'V', model: 've', models: ['ve'], vision: true }
   state.localSettings.providers = [seeing as (typeof state.localSettings.providers)[0]]
-  await askAside(aside, request({ messages: [newMessage({ role: 'user', imageRefs: ['foto'] })] }))
-  expect(asked.at(-1)!.body).toMatchObject({ provider: 'olhos', model: 've' })
+  await runSideJob(aside, request({ messages: [newMessage({ role: 'user', imageRefs: ['foto'] })] }))
+  expect(received.at(-1)!.body).toMatchObject({ provider: 'olhos', model: 've' })
 })
 
 test('a thread that became private after the request was fixed is not sent to the cloud', async () => {
   const fixed = request({ kind: 'sync' })
-  const [whole, streamed] = [callLocalLLM(question, fixed), callLocalLLMStream(question, fixed, listening())]
+  const [whole, streamed] = [callLocalLLM(question, fixed), callLocalLLMStream(question, fixed, newListener())]
   fixed.thread!.kind = 'cofre'
   await expect(whole).rejects.toThrow('Modo Cofre')
   await expect(streamed).rejects.toThrow('Modo Cofre')
-  expect(asked).toEqual([])
+  expect(received).toEqual([])
 })
 
 test('a request is not sent after another account has signed in', async () => {
   await expect(callLocalLLM(question, request({}, { epoch: 0 }))).rejects.toThrow('Another account')
-  expect(asked).toEqual([])
+  expect(received).toEqual([])
 })
 
 test('without a local server the person is told where to set it up, or what to check', async () => {
@@ -134,14 +136,14 @@ test('without a local server the person is told where to set it up, or what to c
     )
   }
   const off = 'http://127.0.0.1:1'
-  for (const [protocol, vendor, said] of [
+  for (const [protocol, vendor, message] of [
     ['http:', 'Apple Computer, Inc.', `Não foi possível conectar ao servidor local (${off}).`],
     ['https:', 'Google Inc.', `Não foi possível conectar ao servidor local (${off}).`],
     ['https:', 'Apple Computer, Inc.', 'só no Chrome, no Edge e no Firefox'],
   ]) {
     vi.stubGlobal('location', { protocol })
     vi.stubGlobal('navigator', { vendor })
-    await expect(callLocalLLM(question, request({}, { ...local, localUrl: off }))).rejects.toThrow(said)
+    await expect(callLocalLLM(question, request({}, { ...local, localUrl: off }))).rejects.toThrow(message)
   }
   vi.unstubAllGlobals()
 })
@@ -151,24 +153,24 @@ test('a stopped reply keeps the text that has arrived, and signing out ends it w
   const stop = new AbortController()
   const stopped = callLocalLLMStream(question, slow, { signal: stop.signal, onChunk: () => stop.abort() })
   expect(await stopped).toMatchObject({ text: 'aos poucos' })
-  const left = callLocalLLMStream(question, slow, { ...listening(), onChunk: () => stopRequests() })
-  await expect(left).rejects.toMatchObject({ name: 'AbortError' })
+  const loggedOut = callLocalLLMStream(question, slow, { ...newListener(), onChunk: () => stopRequests() })
+  await expect(loggedOut).rejects.toMatchObject({ name: 'AbortError' })
 })
 
 test('a dead connection ends a reply after a timeout, with an error that depends on whether any text came', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  const before = asked.length
-  const unheard = callLocalLLMStream(question, request({}, { model: 'mudo' }), listening())
-  const offline = expect(unheard).rejects.toThrow('Falha de conexão. Verifique sua internet.')
-  await vi.waitUntil(() => asked.length > before)
+  const before = received.length
+  const mute = callLocalLLMStream(question, request({}, { model: 'mudo' }), newListener())
+  const offline = expect(mute).rejects.toThrow('Falha de conexão. Verifique sua internet.')
+  await vi.waitUntil(() => received.length > before)
   vi.advanceTimersByTime(45_000)
   await offline
 
-  const heard = listening()
-  const lost = callLocalLLMStream(question, request({}, { model: 'lento' }), heard)
-  const told = expect(lost).rejects.toThrow('A resposta foi cortada no meio')
-  await vi.waitUntil(() => heard.onChunk.mock.calls.length)
+  const listener = newListener()
+  const lost = callLocalLLMStream(question, request({}, { model: 'lento' }), listener)
+  const cutOff = expect(lost).rejects.toThrow('A resposta foi cortada no meio')
+  await vi.waitUntil(() => listener.onChunk.mock.calls.length)
   vi.advanceTimersByTime(45_000)
-  await told
+  await cutOff
   vi.useRealTimers()
 })

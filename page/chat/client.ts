@@ -1,30 +1,30 @@
-import { type Aside, askAside as asideRoute, type Done, doneIn, questionOf } from '../../common/asides'
+import { bodyErrorMessage } from '../../common/api-error'
 import { chat } from '../../common/chat'
-import { complaintIn } from '../../common/complaint'
 import type { Completion } from '../../common/completions'
-import { type Body, newForms } from '../../common/forms'
-import { parsed } from '../../common/json'
-import { orStopped, pause } from '../../common/pause'
-import { newWhole, wordsIn } from '../../common/reply'
-import type { Form, Given, Route } from '../../common/route'
+import { delay, untilAborted } from '../../common/delay'
+import { parseJson } from '../../common/json'
+import { contentText, newCompletionBuilder } from '../../common/reply'
+import { type CompletionRequest, newRequestFixes } from '../../common/request-fixes'
+import type { BodySchema, Route, SentBody } from '../../common/route'
+import { type SideJob, type SideJobResults, sideJob, sideJobPrompt, sideJobResult } from '../../common/side-jobs'
 import { withoutThoughts } from '../../common/thoughts'
-import { fetchRoute, offline } from '../account/ask'
-import { fbAuthAvailable } from '../account/hosted'
+import { fetchRoute, offlineError } from '../account/call-service'
+import { fbAuthAvailable } from '../account/firebase'
+import { newIdleTimeout } from '../account/idle-timeout'
 import { edition } from '../account/settings'
-import { newSilence } from '../account/silence'
 import { now } from '../kernel/clock'
-import { failure } from '../kernel/language'
+import { translatedError } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { keptFrom } from '../models/local-server'
+import { blockedServerError } from '../models/local-server'
 import { isVault } from '../threads/thread'
 import { aiServerError, type RequestError } from './errors'
 import type { ApiMessage } from './history'
 import { aiLanguage } from './reply-language'
 import type { ModelRequest } from './request'
-import { complaintOf, cutOff, type Note, newReply, piecesOf, type Reply, readStream } from './stream'
-import { framed } from './system-prompt'
-import { asPrompts, notTaken, withPictures } from './vision'
+import { cutOffError, errorInRecord, newReply, piecesOf, type Reply, readStream, type ServiceNote } from './stream'
+import { withSystemPrompt } from './system-prompt'
+import { handleRefusedPictures, withPictures, withVisionIfNeeded } from './vision'
 
 /** Aborts all requests of the signed-in account. */
 let session = new AbortController()
@@ -35,8 +35,8 @@ export const stopRequests = () => {
 }
 
 /** The person's own model server doesn't answer. */
-export const unreachable = (endereco: string) =>
-  failure(
+export const unreachableError = (endereco: string) =>
+  translatedError(
     'Não foi possível conectar ao servidor local ({endereco}). Verifique se está na mesma rede e se o Ollama está ligado.',
     { endereco },
   )
@@ -45,11 +45,11 @@ const askLocalServer = async ({ thread, localUrl }: ModelRequest, body: object, 
   if (!localUrl) {
     // With an account at the service, a cloud model is missing, not a local server.
     if (!isVault(thread) && fbAuthAvailable()) {
-      if (!state.providersRegistroCarregado) throw offline()
-      const none = failure('Sua conta não tem nenhuma IA para usar agora. Fale com quem administra o Velmora.')
+      if (!state.providersRegistroCarregado) throw offlineError()
+      const none = translatedError('Sua conta não tem nenhuma IA para usar agora. Fale com quem administra o Velmora.')
       throw Object.assign(none, { status: 403 })
     }
-    throw failure('Servidor local não configurado. Defina o endereço em Configurações → Servidor local.')
+    throw translatedError('Servidor local não configurado. Defina o endereço em Configurações → Servidor local.')
   }
   return fetch(`${localUrl}/v1/chat/completions`, {
     method: 'POST',
@@ -58,52 +58,52 @@ const askLocalServer = async ({ thread, localUrl }: ModelRequest, body: object, 
     signal,
   }).catch(error => {
     if (signal.aborted) throw error
-    throw keptFrom(localUrl) ?? unreachable(localUrl)
+    throw blockedServerError(localUrl) ?? unreachableError(localUrl)
   })
 }
 
 /** Throws if the person has signed out or made the thread private since the request was fixed. */
-const mayLeave = ({ thread, epoch }: ModelRequest) => {
+const assertMaySend = ({ thread, epoch }: ModelRequest) => {
   if (epoch !== state.featuresEpoch) throw new DOMException('Another account is signed in', 'AbortError')
   if (isVault(thread)) {
-    throw failure('Esta thread é privada (Modo Cofre), e nada dela vai para a nuvem.')
+    throw translatedError('Esta thread é privada (Modo Cofre), e nada dela vai para a nuvem.')
   }
 }
 
-const accepted = async (answer: Response, { epoch }: ModelRequest) => {
-  if (answer.ok) return answer
-  throw await aiServerError(answer.status, await answer.text().catch(() => ''), epoch)
+const checkedResponse = async (response: Response, { epoch }: ModelRequest) => {
+  if (response.ok) return response
+  throw await aiServerError(response.status, await response.text().catch(() => ''), epoch)
 }
 
 /** Asks the person's own model server. If that refuses a field, the request is sent again in another form. */
-export const askOwnServer = async (body: Body, request: ModelRequest, signal: AbortSignal) => {
-  const forms = newForms(body, `${request.localUrl} ${body.model}`)
+export const askOwnServer = async (body: CompletionRequest, request: ModelRequest, signal: AbortSignal) => {
+  const fixes = newRequestFixes(body, `${request.localUrl} ${body.model}`)
   for (;;) {
-    const answer = await askLocalServer(request, body, signal)
-    if (answer.ok) forms.keep()
-    if (answer.ok || !forms.mend(answer.status, complaintIn(await answer.clone().text())))
-      return accepted(answer, request)
+    const response = await askLocalServer(request, body, signal)
+    if (response.ok) fixes.keep()
+    if (response.ok || !fixes.mend(response.status, bodyErrorMessage(await response.clone().text())))
+      return checkedResponse(response, request)
   }
 }
 
 /** Asks a cloud model through the service. Throws for a Vault thread, whatever is selected. */
-export const askCloud = async <Body extends Form>(
+export const askCloud = async <Body extends BodySchema>(
   route: Route<Body>,
-  body: Given<Body>,
+  body: SentBody<Body>,
   request: ModelRequest,
   signal: AbortSignal,
-) => accepted(await fetchRoute(route, body, { signal, guard: () => mayLeave(request) }), request)
+) => checkedResponse(await fetchRoute(route, body, { signal, guard: () => assertMaySend(request) }), request)
 
 /** Sends a conversation, with its pictures, to the person's own model server or to a cloud model. */
-const ask = async (wanted: ModelRequest, history: ApiMessage[], stream: boolean, signal: AbortSignal) => {
-  const { request, messages } = await withPictures(wanted, history)
+const ask = async (original: ModelRequest, history: ApiMessage[], stream: boolean, signal: AbortSignal) => {
+  const { request, messages } = await withPictures(original, history)
   const { thread, provider, model, temperature, effort, tracker, search } = request
   if (request.channel === 'local') {
     const body = { model, stream, enable_thinking: (stream && tracker) || undefined, temperature, messages }
     return askOwnServer(body, request, signal)
   }
   // Where others read the answer too, it must not use the thread's knowledge base, which they can't read.
-  const own = services.coop?.othersRead(thread) ? null : thread
+  const knowledgeThread = services.coop?.isReadByOthers(thread) ? null : thread
   const body = {
     stream,
     provider,
@@ -113,7 +113,7 @@ const ask = async (wanted: ModelRequest, history: ApiMessage[], stream: boolean,
     ...(stream && {
       tracker,
       search,
-      threadId: own ? (own.bornId ?? own.id) : undefined,
+      threadId: knowledgeThread ? (knowledgeThread.bornId ?? knowledgeThread.id) : undefined,
       projectId: (thread && services.knowledge?.kbActiveProjectId(thread)) ?? undefined,
     }),
     messages,
@@ -122,31 +122,31 @@ const ask = async (wanted: ModelRequest, history: ApiMessage[], stream: boolean,
 }
 
 /** Repeats a request that failed because the desktop program's service had stopped, once that is running again. */
-export const onceMore = async <Answer>(
+export const retryAfterRestart = async <Answer>(
   { channel }: ModelRequest,
   signal: AbortSignal,
-  asking: () => Promise<Answer>,
+  send: () => Promise<Answer>,
 ): Promise<Answer> => {
-  const begin = Date.now()
+  const startedAt = Date.now()
   try {
-    return await asking()
+    return await send()
   } catch (error) {
     if (!edition.isDesktop || channel === 'local' || signal.aborted) throw error
-    if (!(await orStopped(window.velmoraDesktop!.serviceCameBack(begin), signal))) throw error
-    return asking()
+    if (!(await untilAborted(window.velmoraDesktop!.serviceCameBack(startedAt), signal))) throw error
+    return send()
   }
 }
 
 /** What this device's own knowledge graph adds to a question for the local server. */
 const localKnowledge = async ({ thread, channel }: ModelRequest, messages: ApiMessage[]): Promise<ApiMessage[]> => {
   const question = messages.findLast(message => message.role === 'user')?.content
-  if (channel !== 'local' || !thread || !question || services.coop?.othersRead(thread)) return []
+  if (channel !== 'local' || !thread || !question || services.coop?.isReadByOthers(thread)) return []
   // If this fails, the model answers without it.
   const content = await services.knowledge?.consultarGrafoLocal(thread, question).catch(() => '')
   return content ? [{ role: 'system', content }] : []
 }
 
-export interface Listening {
+export interface ReplyListener {
   /** Stops the reply. The text that has arrived counts as complete then. */
   signal: AbortSignal
   /** Called with all that has arrived so far. */
@@ -160,102 +160,104 @@ export interface Listening {
 export const callLocalLLMStream = async (
   messages: ApiMessage[],
   request: ModelRequest,
-  { signal, onChunk, onReasoning, onRest }: Listening,
+  { signal, onChunk, onReasoning, onRest }: ReplyListener,
 ): Promise<Reply> => {
   const reply = newReply()
-  const silence = newSilence()
-  let isHeard = false
-  const alive = () => {
-    isHeard = true
+  const idleTimeout = newIdleTimeout()
+  let hasResponse = false
+  const onData = () => {
+    hasResponse = true
     // The person's own model server has no timeout, since it may think for minutes.
-    if (request.channel === 'cloud') silence.heard()
+    if (request.channel === 'cloud') idleTimeout.heard()
   }
   try {
-    const [system, ...rest] = framed(messages, request)
-    const list = [system, ...(await localKnowledge(request, messages)), ...rest]
-    const end = AbortSignal.any([signal, session.signal, silence.signal])
+    const [system, ...rest] = withSystemPrompt(messages, request)
+    const allMessages = [system, ...(await localKnowledge(request, messages)), ...rest]
+    const stopSignal = AbortSignal.any([signal, session.signal, idleTimeout.signal])
     const grew = (what: 'text' | 'reasoning') => {
       if (what === 'text') onChunk(reply.text)
       else onReasoning?.(reply.reasoning)
     }
-    await onceMore(request, end, async () => {
+    await retryAfterRestart(request, stopSignal, async () => {
       Object.assign(reply, newReply())
       // The timeout catches dead connections. With pictures it would be wrong, since their upload may take minutes.
-      if (request.channel === 'cloud' && !list.some(({ imageRefs }) => imageRefs)) silence.heard()
-      const answer = await ask(request, list, true, end)
-      alive()
-      const unseen = () => notTaken(list)
-      await readStream(answer.body!, reply, { grew, heard: alive, rests: onRest, unseen })
+      if (request.channel === 'cloud' && !allMessages.some(({ imageRefs }) => imageRefs)) idleTimeout.heard()
+      const response = await ask(request, allMessages, true, stopSignal)
+      onData()
+      const unseen = () => handleRefusedPictures(allMessages)
+      await readStream(response.body!, reply, { grew, heard: onData, rests: onRest, unseen })
     })
   } catch (error) {
-    if (silence.signal.aborted) throw isHeard ? cutOff() : offline()
+    if (idleTimeout.signal.aborted) throw hasResponse ? cutOffError() : offlineError()
     if (!signal.aborted || !reply.text.trim()) throw error
   } finally {
-    silence.end()
+    idleTimeout.end()
   }
   return reply
 }
 
 /** Reads a response to its end, streamed or not. */
-export const wholeIn = async ({ body }: Response, unseen?: () => void): Promise<Completion> => {
-  const whole = newWhole(json => {
-    const record = parsed<Note>(json)
+export const readCompletion = async ({ body }: Response, unseen?: () => void): Promise<Completion> => {
+  const builder = newCompletionBuilder(json => {
+    const record = parseJson<ServiceNote>(json)
     if (record?.velmora_unseen) unseen?.()
     return record
   })
-  for await (const piece of piecesOf(body!)) if (whole.add(piece)) break
-  const { completion, complaint } = whole.end()
-  if (complaint) throw complaintOf(complaint)
+  for await (const piece of piecesOf(body!)) if (builder.add(piece)) break
+  const { completion, complaint } = builder.end()
+  if (complaint) throw errorInRecord(complaint)
   return completion ?? {}
 }
 
 /** Asks with exactly these messages, without a system prompt, and resolves to the whole answer. */
 export const askPlainly = async (messages: ApiMessage[], request: ModelRequest, signal: AbortSignal) => {
-  const end = AbortSignal.any([signal, session.signal])
-  const { choices } = await onceMore(request, end, async () => wholeIn(await ask(request, messages, false, end)))
-  return withoutThoughts(wordsIn(choices?.[0]?.message?.content))
+  const stopSignal = AbortSignal.any([signal, session.signal])
+  const { choices } = await retryAfterRestart(request, stopSignal, async () =>
+    readCompletion(await ask(request, messages, false, stopSignal)),
+  )
+  return withoutThoughts(contentText(choices?.[0]?.message?.content))
 }
 
 /** Resolves to a whole reply, such as a plan. */
 export const callLocalLLM = (messages: ApiMessage[], request: ModelRequest, signal = session.signal): Promise<string> =>
-  askPlainly(framed(messages, request), request, signal)
+  askPlainly(withSystemPrompt(messages, request), request, signal)
 
-/** Swedish writes a day as 2026-12-31. */
-const dayHere = () => new Date(now()).toLocaleDateString('sv-SE')
+/** Today's date in the person's time zone, as 2026-12-31. That is how Swedish writes it. */
+const localDate = () => new Date(now()).toLocaleDateString('sv-SE')
 
 /** How often background work waits for an API that limits requests per minute, and for how many seconds at most. */
-const MOST_DELAYS = 5
-const LONGEST_DELAY = 100
+const MAX_DELAYS = 5
+const MAX_DELAY_SECONDS = 100
 
-const givingWay = async <Answer>(signal: AbortSignal, ask: () => Promise<Answer>, left = MOST_DELAYS) => {
+const retryWhenLimited = async <Answer>(signal: AbortSignal, ask: () => Promise<Answer>, triesLeft = MAX_DELAYS) => {
   try {
     return await ask()
   } catch (error) {
     const { after } = error as RequestError
-    if (!after || after > LONGEST_DELAY || !left) throw error
-    await pause(after * 1000, signal)
-    return givingWay(signal, ask, left - 1)
+    if (!after || after > MAX_DELAY_SECONDS || !triesLeft) throw error
+    await delay(after * 1000, signal)
+    return retryWhenLimited(signal, ask, triesLeft - 1)
   }
 }
 
 /** Has a model do background work for a conversation, such as a title. For cloud models, the service writes the prompt. */
-export const askAside = async <Job extends Aside['job']>(
-  aside: Extract<Aside, { job: Job }>,
+export const runSideJob = async <Job extends SideJob['job']>(
+  aside: Extract<SideJob, { job: Job }>,
   request: ModelRequest,
   signal = session.signal,
-): Promise<Done[Job]> => {
+): Promise<SideJobResults[Job]> => {
   const language = aiLanguage()
   if (request.channel === 'local') {
-    const question = questionOf(aside, language)
-    return doneIn(aside.job, await callLocalLLM([{ role: 'user', content: question }], request, signal))
+    const question = sideJobPrompt(aside, language)
+    return sideJobResult(aside.job, await callLocalLLM([{ role: 'user', content: question }], request, signal))
   }
   // Background work is free if it uses the same API as the thread's prompts.
-  const { provider, model, temperature, effort } = asPrompts(request)
+  const { provider, model, temperature, effort } = withVisionIfNeeded(request)
   const forOthers = services.coop?.readersOf(request.thread) === 'others' || undefined
-  const asked = { provider, model: model || undefined, temperature, effort, language }
-  const body = { ...asked, today: dayHere(), forOthers, aside }
-  const end = AbortSignal.any([signal, session.signal])
-  const ask = async () => (await askCloud(asideRoute, body, request, end)).json()
-  const { done } = await givingWay(end, () => onceMore(request, end, ask))
+  const settings = { provider, model: model || undefined, temperature, effort, language }
+  const body = { ...settings, today: localDate(), forOthers, aside }
+  const stopSignal = AbortSignal.any([signal, session.signal])
+  const ask = async () => (await askCloud(sideJob, body, request, stopSignal)).json()
+  const { done } = await retryWhenLimited(stopSignal, () => retryAfterRestart(request, stopSignal, ask))
   return done
 }

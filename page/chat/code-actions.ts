@@ -1,18 +1,18 @@
 import { announce } from '../kernel/announce'
-import { iconText } from '../kernel/icon'
+import { iconHtml } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
+import { coopToast } from '../kernel/toast'
 import type { Thread } from '../threads/thread'
 import { copyText } from './actions'
 import { previewCode } from './preview'
 import type { FillPrompt } from './prompt'
-import { tellTaken } from './turn'
+import { tellBusy } from './turn'
 
 /* What the buttons in rendered text do. Each finds its code or list by its own place in the page. */
 
 /** What the actions of a text's buttons need to know about the place that shows it. */
-export interface Surroundings {
+export interface ActionContext {
   /** The thread that the text belongs to, if any. */
   thread?: Thread
   /** Adds a text to the prompt box of that place. */
@@ -27,13 +27,13 @@ export const codeOf = (button: Element) => wrapper(button)?.querySelector('.code
 export const copyCodeFromBlock = async (button: HTMLElement) => {
   if (!(await copyText(codeOf(button)))) return
   announce(t('Copiado!'))
-  button.innerHTML = `${iconText('check')}<span>${t('Copiado!')}</span>`
+  button.innerHTML = `${iconHtml('check')}<span>${t('Copiado!')}</span>`
   setTimeout(() => {
-    button.innerHTML = iconText('copy')
+    button.innerHTML = iconHtml('copy')
   }, 2000)
 }
 
-export const offerFile = (name: string, type: string, content: BlobPart) => {
+export const downloadFile = (name: string, type: string, content: BlobPart) => {
   const link = document.createElement('a')
   link.href = URL.createObjectURL(new Blob([content], { type }))
   link.download = name
@@ -45,19 +45,23 @@ export const offerFile = (name: string, type: string, content: BlobPart) => {
 export const downloadCode = (button: HTMLElement) => {
   const language = wrapper(button)?.dataset.lang ?? ''
   const ending = language === 'markdown' ? 'md' : /^(?:html|svg|md)$/.test(language) ? language : 'txt'
-  offerFile(`code.${ending}`, 'text/plain', codeOf(button))
+  downloadFile(`code.${ending}`, 'text/plain', codeOf(button))
 }
 
 export const downloadMdDoc = (card: HTMLElement) =>
-  offerFile(card.querySelector('.md-dl-name')?.textContent ?? 'documento.md', 'text/markdown', card.dataset.text ?? '')
+  downloadFile(
+    card.querySelector('.md-dl-name')?.textContent ?? 'documento.md',
+    'text/markdown',
+    card.dataset.text ?? '',
+  )
 
-export const previewFromBlock = (button: HTMLElement, { thread }: Surroundings) => previewCode(codeOf(button), thread)
+export const previewFromBlock = (button: HTMLElement, { thread }: ActionContext) => previewCode(codeOf(button), thread)
 
 export const toggleCodeExpand = (button: HTMLElement) => {
   const folded = wrapper(button)?.querySelector('.code-block')?.classList.toggle('collapsed')
   button.innerHTML = folded
-    ? `${iconText('chevron-down')}${t('Expandir')}`
-    : `${iconText('chevron-up')}${t('Recolher')}`
+    ? `${iconHtml('chevron-down')}${t('Expandir')}`
+    : `${iconHtml('chevron-up')}${t('Recolher')}`
 }
 
 const ticked = (list: Element) => [...list.querySelectorAll<HTMLInputElement>('input:checked')]
@@ -65,7 +69,7 @@ const ticked = (list: Element) => [...list.querySelectorAll<HTMLInputElement>('i
 const nothingTicked = () => coopToast(t('Selecione ao menos uma opção.'))
 
 /** Adds the ticked options to the prompt. The list stays enabled, to add more. */
-export const sendListSelections = (button: HTMLElement, { fillPrompt }: Surroundings) => {
+export const sendListSelections = (button: HTMLElement, { fillPrompt }: ActionContext) => {
   const list = button.closest('.sel-list')
   if (!list) return
   const chosen = ticked(list).map(box => `- ${box.dataset.text}`)
@@ -77,17 +81,17 @@ export const sendListSelections = (button: HTMLElement, { fillPrompt }: Surround
 /** A suggested next step as one line, including the details below it. */
 const stepOf = (box: Element) => {
   const words = box.nextElementSibling!.cloneNode(true) as Element
-  const below = words.querySelector('.md-next-sub')
-  below?.remove()
+  const details = words.querySelector('.md-next-sub')
+  details?.remove()
   const step = words.textContent.trim()
-  return below ? `${step.replace(/:$/, '')}: ${below.textContent}` : step
+  return details ? `${step.replace(/:$/, '')}: ${details.textContent}` : step
 }
 
 /** Adds the ticked next steps to the prompt, and disables the panel. */
-export const enviarSelecoesAoPrompt = (button: HTMLElement, { thread, fillPrompt }: Surroundings) => {
+export const enviarSelecoesAoPrompt = (button: HTMLElement, { thread, fillPrompt }: ActionContext) => {
   const panel = button.closest('.md-next-panel')
   if (!panel) return
-  if (thread && state.answering === thread) return tellTaken()
+  if (thread && state.answering === thread) return tellBusy()
   const chosen = ticked(panel).map(stepOf)
   if (!chosen.length) return nothingTicked()
   fillPrompt(chosen.length > 1 ? chosen.map(text => `- ${text}`).join('\n') : chosen[0])

@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest'
-import type { Tool, Turn } from '../../common/completions'
-import { type Asked, says, startScriptedApi } from '../../journeys/scripted-api'
+import type { CompletionMessage, Tool } from '../../common/completions'
+import { type ScriptedRequest, says, startScriptedApi } from '../../journeys/scripted-api'
 import { llmCompletionsOnce } from './completions'
 import type { ModelRequest } from './request'
 
 const api = await startScriptedApi()
 const request = { channel: 'local', provider: 'local', model: 'qwen', localUrl: api.url, thread: null } as ModelRequest
 const tools: Tool[] = [{ type: 'function', function: { name: 'agenda' } }]
-const messages: Turn[] = [{ role: 'user', content: 'Oi' }]
+const messages: CompletionMessage[] = [{ role: 'user', content: 'Oi' }]
 const signal = new AbortController().signal
 
 test('a model’s turn is returned unchanged, and a response without a message as an empty turn', async () => {
@@ -22,7 +22,7 @@ test('a model’s turn is returned unchanged, and a response without a message a
     finishReason: 'tool_calls',
     usage: null,
   })
-  expect(api.asked.at(-1)!.body).toMatchObject({ stream: true, model: 'qwen', messages, max_tokens: 50, tools })
+  expect(api.requests.at(-1)!.body).toMatchObject({ stream: true, model: 'qwen', messages, max_tokens: 50, tools })
   api.answer = asked => asked.refuse(200, { usage: { total_tokens: 3 } })
   expect(await llmCompletionsOnce(messages, [], request, { signal })).toEqual({
     message: { role: 'assistant', content: '' },
@@ -35,8 +35,8 @@ test('a model without support for tools gives an error of its own, but only if i
   const words = 'This model has no Tool support'
   const late = { status: 400, error: 'A API recusou o pedido: {texto}', values: { texto: words } }
   for (const refuse of [
-    (asked: Asked) => asked.raw(`\ndata: ${JSON.stringify(late)}\n\n`),
-    (asked: Asked) => asked.refuse(400, { error: { message: words } }),
+    (asked: ScriptedRequest) => asked.raw(`\ndata: ${JSON.stringify(late)}\n\n`),
+    (asked: ScriptedRequest) => asked.refuse(400, { error: { message: words } }),
   ]) {
     api.answer = refuse
     await expect(llmCompletionsOnce(messages, tools, request, { signal })).rejects.toMatchObject({
@@ -61,11 +61,11 @@ test('a server that cannot stream tool calls is asked without streaming, but onl
   for (const given of [tools, []]) {
     const { message } = await llmCompletionsOnce(messages, given, own, { signal })
     expect(message.content).toBe('Olá!')
-    expect(api.asked.at(-1)!.body.stream).toBe(!given.length)
+    expect(api.requests.at(-1)!.body.stream).toBe(!given.length)
   }
 })
 
-test('the caller hears before the answer that the API refused the pictures', async () => {
+test('the caller learns before the answer that the API refused the pictures', async () => {
   api.answer = asked => {
     asked.raw('data: {"velmora_unseen":true}\n')
     says('Não vejo nada.')(asked)

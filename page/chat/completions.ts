@@ -1,13 +1,19 @@
-import { type Completion, callsNone, completeWithTools, type Tool, type Turn } from '../../common/completions'
-import { failure } from '../kernel/language'
-import { askCloud, askOwnServer, onceMore, wholeIn } from './client'
+import {
+  type Completion,
+  type CompletionMessage,
+  completeWithTools,
+  isToolUseUnsupported,
+  type Tool,
+} from '../../common/completions'
+import { translatedError } from '../kernel/language'
+import { askCloud, askOwnServer, readCompletion, retryAfterRestart } from './client'
 import type { RequestError } from './errors'
 import type { ModelRequest } from './request'
 
 /** A model's turn in a conversation with tools. */
 export interface AgentTurn {
   /** The model's message with its `tool_calls`, unchanged: the next request has to send it back like that. */
-  message: Turn
+  message: CompletionMessage
   finishReason: string
   usage: Record<string, unknown> | null
 }
@@ -17,23 +23,27 @@ export interface AgentTurn {
  * model which writes for minutes doesn't run into a timeout.
  */
 export const llmCompletionsOnce = async (
-  messages: Turn[],
+  messages: CompletionMessage[],
   tools: Tool[],
   request: ModelRequest,
   { signal, maxTokens, unseen }: { signal: AbortSignal; maxTokens?: number; unseen?: () => void },
 ): Promise<AgentTurn> => {
   const { provider, model, temperature, channel } = request
-  const rest = { messages, temperature, max_tokens: maxTokens, tools: tools.length ? tools : undefined }
+  const common = { messages, temperature, max_tokens: maxTokens, tools: tools.length ? tools : undefined }
   const ask = async (): Promise<Completion> => {
-    const answer =
+    const response =
       channel === 'local'
-        ? await askOwnServer({ model, ...rest, stream: true, stream_options: { include_usage: true } }, request, signal)
-        : await askCloud(completeWithTools, { provider, model: model || undefined, ...rest }, request, signal)
-    return wholeIn(answer, unseen)
+        ? await askOwnServer(
+            { model, ...common, stream: true, stream_options: { include_usage: true } },
+            request,
+            signal,
+          )
+        : await askCloud(completeWithTools, { provider, model: model || undefined, ...common }, request, signal)
+    return readCompletion(response, unseen)
   }
-  const { choices, usage } = await onceMore(request, signal, ask).catch((error: RequestError) => {
-    if (error.status !== 400 || !tools.length || !callsNone(error.message, tools)) throw error
-    const unable = failure('Este modelo não suporta chamada de ferramentas.')
+  const { choices, usage } = await retryAfterRestart(request, signal, ask).catch((error: RequestError) => {
+    if (error.status !== 400 || !tools.length || !isToolUseUnsupported(error.message, tools)) throw error
+    const unable = translatedError('Este modelo não suporta chamada de ferramentas.')
     throw Object.assign(unable, { code: 'AGENT_SEM_SUPORTE_TOOLS' } satisfies Partial<RequestError>)
   })
   const { message, finish_reason } = choices?.[0] ?? {}

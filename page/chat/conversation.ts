@@ -4,15 +4,15 @@ import { html, nothing } from '../kernel/markup'
 import type { ChatMessage } from '../threads/message'
 import { activeThread, type Thread } from '../threads/thread'
 import { banner, dismissRestoreBanner, restoreAllMessages } from './actions'
-import { besideOf, bubble, getAILabel, kindOf } from './bubble'
+import { bubble, bubbleContext, getAILabel, kindOf } from './bubble'
 import { threadKindChooser } from './kind-chooser'
 import { newList } from './list'
+import { type MessageList, scrollToMessage } from './message-lists'
 import { typingDots } from './progress'
 import { fillPrompt } from './prompt'
-import { goTo, type List } from './shown'
 import { statusOf } from './status'
-import { wordsOf } from './transcript'
-import { asksForChannel } from './turn'
+import { messageText } from './transcript'
+import { isWaitingForChannel } from './turn'
 
 /** A message's estimated height in px, by the length of its text. */
 const likelyHeight = ({ role, content = '', inactive, isWorkspaceContext }: ChatMessage) => {
@@ -23,23 +23,23 @@ const likelyHeight = ({ role, content = '', inactive, isWorkspaceContext }: Chat
 }
 
 /**
- * The values that a bubble depends on; null if it has to be redrawn each time, as cards of features and the notice with the
- * connection test. The texts of a reply that is being written are left out: `live.ts` draws them.
+ * The values that a bubble depends on; null if it has to be redrawn each time, like a feature's card or the notice with the
+ * connection test. The texts of a reply that is being written are left out: `growing-text.ts` draws them.
  */
-const traits = (thread: Thread, message: ChatMessage, at: number) => {
+const bubbleDependencies = (thread: Thread, message: ChatMessage, at: number) => {
   if (message.isCofreBlock || kindOf(message)) return null
   const { isStreaming, reasoning } = message
-  const own = isStreaming ? [!!reasoning] : Object.values(message)
-  return [isStreaming, ...Object.values(besideOf(thread, message, at)), ...own]
+  const fields = isStreaming ? [!!reasoning] : Object.values(message)
+  return [isStreaming, ...Object.values(bubbleContext(thread, message, at)), ...fields]
 }
 
 const statusLines = (thread: Thread) => {
   const views = statusOf(thread).map(({ view }) => view)
-  if (asksForChannel(thread) && !thread.messages.at(-1)?.isStreaming) views.push(typing)
+  if (isWaitingForChannel(thread) && !thread.messages.at(-1)?.isStreaming) views.push(typing)
   return views.map(view => html`<div class="line">${view()}</div>`)
 }
 
-/** Shown below the messages while the thread waits to hear if its channel is open. */
+/** Shown below the messages while the thread's channel to a model is being checked. */
 const typing = () => html`<div class="bubble ai typing">
   <div class="row who"><strong>${getAILabel()}</strong></div>
   ${typingDots()}
@@ -58,20 +58,20 @@ const restoreBanner = (thread: Thread) => {
 }
 
 /** Creates the list of a thread's messages. */
-const newConversation = (thread: Thread): List<ChatMessage> =>
+const newConversation = (thread: Thread): MessageList<ChatMessage> =>
   newList<ChatMessage>({
     thread,
     fillPrompt: text => fillPrompt(text, thread),
     messages: () => thread.messages,
     row: (message, at) => bubble(message, at, thread),
-    from: (message, at) => traits(thread, message, at),
+    dependencies: (message, at) => bubbleDependencies(thread, message, at),
     height: likelyHeight,
-    words: message => (message.inactive || message.isWorkspaceContext ? '' : wordsOf(message)),
+    words: message => (message.inactive || message.isWorkspaceContext ? '' : messageText(message)),
     grows: ({ role, isStreaming }) => role === 'ai' && !!isStreaming,
     below: () => [restoreBanner(thread), threadKindChooser(thread), statusLines(thread)],
   })
 
-let open: List<ChatMessage> | undefined
+let open: MessageList<ChatMessage> | undefined
 
 /** The messages of the open thread, for any screen. */
 export const messageList = () => {
@@ -85,7 +85,7 @@ export const messageList = () => {
 export const navigateToFavorite = (thread: Thread, at: number) => {
   const message = thread.messages[at]
   if (!message || message.inactive) return
-  for (const found of goTo(thread, message)) {
+  for (const found of scrollToMessage(thread, message)) {
     found?.classList.add('found')
     setTimeout(() => found?.classList.remove('found'), 2000)
   }

@@ -1,10 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { offline } from '../account/ask'
+import { offlineError } from '../account/call-service'
 import { setLanguage } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { failed, failureOf } from '../threads/message'
-import { aiServerError, explained } from './errors'
+import { failureFields, failureOf } from '../threads/message'
+import { aiServerError, readableError } from './errors'
 
 const STALE = '{"error":"MODEL_CATALOG_STALE"}'
 
@@ -58,16 +58,16 @@ test.each([
   ['The input token count (1200000) exceeds the maximum number of tokens allowed', 'A conversa ficou longa demais'],
   ['max_tokens is too large.', 'Erro ao conectar: max_tokens is too large. Tente novamente.'],
   ['temperature must be in 0..2', 'Erro ao conectar: temperature must be in 0..2. Tente novamente.'],
-])('a reply that failed with %j', (message, text) => expect(explained(new Error(message)).message).toContain(text))
+])('a reply that failed with %j', (message, text) => expect(readableError(new Error(message)).message).toContain(text))
 
 test('a limit is reported in the service’s own words', () => {
   const limit = 'Você chegou ao limite diário de mensagens (3). Ele recomeça em 5 h.'
-  expect(explained(Object.assign(new Error(limit), { status: 429 })).message).toBe(limit)
+  expect(readableError(Object.assign(new Error(limit), { status: 429 })).message).toBe(limit)
 })
 
 test('the error of a failed reply is shown in the current language', async () => {
-  const { words } = explained(offline())
-  const message = failed({ message: 'como era', words })
+  const { words } = readableError(offlineError())
+  const message = failureFields({ message: 'como era', words })
   expect(failureOf(message)).toBe('Erro ao conectar: Falha de conexão. Verifique sua internet. Tente novamente.')
   vi.stubGlobal('document', { documentElement: {} })
   await setLanguage('en')

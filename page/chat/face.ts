@@ -2,7 +2,7 @@ import './face.css'
 import { html, nothing } from '../kernel/markup'
 import { coopInitials, coopSafeColor, coopSafeUrl } from '../kernel/person'
 
-interface Shown {
+interface Person {
   name?: string
   color?: string
   avatar?: string | null
@@ -14,7 +14,7 @@ interface Shown {
 export const inColorOf = (color?: string) => `--who: ${coopSafeColor(color) || 'var(--accent)'}`
 
 /** A person of a room, as a circle with their photo, or with their initials in their colour. */
-export const coopFace = ({ name, color, avatar, online }: Shown, title?: string) => {
+export const coopFace = ({ name, color, avatar, online }: Person, title?: string) => {
   const photo = coopSafeUrl(avatar)
   return html`<span
     class="face coop-face ${online === false ? 'offline' : ''}"

@@ -4,8 +4,8 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { newMenu } from '../kernel/menu'
-import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
+import { coopToast } from '../kernel/toast'
 import { assignThreadToFolder } from '../threads/actions'
 import { type Folder, folderById, projectName } from '../threads/folder'
 import { activeThread } from '../threads/thread'
@@ -25,12 +25,12 @@ const project = (folder?: Folder) =>
   html`<i style=${folder ? `color: ${folder.color}` : ''}>${icon(folder?.icon ?? 'folder')}</i><span class="cut">${projectName(folder)}</span>`
 
 /** The list of projects, and "none", to pick from. */
-const choices = (leave: () => void) => {
+const choices = (close: () => void) => {
   const entry = (folder?: Folder) => html`<button
     aria-current=${folder === folderById(activeThread()?.folder)}
     @click=${() => {
       assignThreadFolderFromChat(folder)
-      leave()
+      close()
     }}
   >${project(folder)}</button>`
   return html`<div class="menu">${entry()} ${state.folders.map(entry)}</div>`

@@ -2,7 +2,7 @@ import { newMenu } from '../kernel/menu'
 import './header.css'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { live } from 'lit-html/directives/live.js'
-import { writeOn } from '../kernel/focus'
+import { refocusField } from '../kernel/focus'
 import { isMobileLayout, isPhone, openRightDrawer } from '../kernel/frame'
 import { type IconName, icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -13,8 +13,8 @@ import { ownState } from '../kernel/state'
 import { newTable, type Piece, pieces, type Row } from '../kernel/table'
 import { updateThread } from '../threads/actions'
 import { threadCode } from '../threads/code'
-import { onThreadChange } from '../threads/open'
-import { activeThread, readDate, type Thread } from '../threads/thread'
+import { onActiveThreadChange } from '../threads/open'
+import { activeThread, formatDate, type Thread } from '../threads/thread'
 import { archiveCurrentThread, saveAsHtml } from './archive'
 import { threadKindBadge } from './kind-chooser'
 import { promptField } from './prompt'
@@ -48,48 +48,48 @@ threadActions.add(
 )
 
 /** The title while it is being typed. Neither a redraw nor a title that a model gives meanwhile replaces it. */
-const own = ownState('threadHeader', () => ({ typedTitle: null as { thread: Thread; text: string } | null }))
+const moduleState = ownState('threadHeader', () => ({ typedTitle: null as { thread: Thread; text: string } | null }))
 
 /** Saves the title that was typed. An empty one is ignored. */
 const updateChatTitle = () => {
-  const { thread, text } = own.typedTitle ?? {}
-  own.typedTitle = null
+  const { thread, text } = moduleState.typedTitle ?? {}
+  moduleState.typedTitle = null
   if (thread && text?.trim() && text.trim() !== thread.title) {
     void updateThread(thread.id, 'title', text)
   }
   redraw()
 }
-onThreadChange(updateChatTitle)
+onActiveThreadChange(updateChatTitle)
 
-const about = (thread: Thread) => {
-  const texts = [`#${threadCode(thread)}`, `${t('Atualizado:')} ${readDate(thread.updatedAt)}`]
-  if (thread.lastDownloaded) texts.push(`${t('Último download:')} ${readDate(thread.lastDownloaded)}`)
+const titleTooltip = (thread: Thread) => {
+  const texts = [`#${threadCode(thread)}`, `${t('Atualizado:')} ${formatDate(thread.updatedAt)}`]
+  if (thread.lastDownloaded) texts.push(`${t('Último download:')} ${formatDate(thread.lastDownloaded)}`)
   return texts.join(' · ')
 }
 
 const titleField = (thread: Thread) => {
-  const text = own.typedTitle?.thread === thread ? own.typedTitle.text : thread.title
-  const key = (event: KeyboardEvent) => {
+  const text = moduleState.typedTitle?.thread === thread ? moduleState.typedTitle.text : thread.title
+  const handleKey = (event: KeyboardEvent) => {
     if (event.isComposing) return
-    if (event.key === 'Escape') own.typedTitle = null
+    if (event.key === 'Escape') moduleState.typedTitle = null
     if (event.key !== 'Escape' && event.key !== 'Enter') return
     // The focus moves to the prompt box, which must not get this key.
     event.preventDefault()
     ;(event.target as HTMLElement).blur()
-    writeOn(promptField())
+    refocusField(promptField())
   }
   // The invisible copy of the text gives the field its width.
-  return html`<h1 class="thread-title" title=${about(thread)}>
+  return html`<h1 class="thread-title" title=${titleTooltip(thread)}>
     <span aria-hidden="true">${text}</span>
     <input
       aria-label="Título da thread"
       autocomplete="off"
       .value=${live(text)}
       @input=${(event: Event) => {
-        own.typedTitle = { thread, text: (event.target as HTMLInputElement).value }
+        moduleState.typedTitle = { thread, text: (event.target as HTMLInputElement).value }
         redraw()
       }}
-      @keydown=${key}
+      @keydown=${handleKey}
       @blur=${updateChatTitle}
     />
   </h1>`

@@ -5,10 +5,10 @@ import { type Thread, wholeThread } from '../threads/thread'
 import {
   type ApiMessage,
   apiMessagesChatComDiretivas,
-  askWithLess,
-  briefings,
+  askWithShorterHistory,
   CHAT_HIST_ORCAMENTO,
   construirApiMessagesChat,
+  featureInstructions,
 } from './history'
 import type { ModelRequest } from './request'
 
@@ -16,7 +16,7 @@ const thread = (messages: Partial<ChatMessage>[], fields: Partial<Thread> = {}) 
   wholeThread({ id: 1, messages: messages.map(one => newMessage({ role: 'user', ...one })), ...fields })
 
 /** What the model gets, as "role: text". */
-const read = (list: { role: string; content: string }[]) => list.map(({ role, content }) => `${role}: ${content}`)
+const linesOf = (list: { role: string; content: string }[]) => list.map(({ role, content }) => `${role}: ${content}`)
 
 afterEach(() => {
   for (const name of Object.keys(services)) delete services[name as keyof typeof services]
@@ -25,9 +25,9 @@ afterEach(() => {
 const room = (people: number) => {
   services.coop = {
     coopIsActive: () => true,
-    heard: (_: Thread, messages: ChatMessage[]) => messages,
+    messagesForModel: (_: Thread, messages: ChatMessage[]) => messages,
     roomOf: () => 'ABCD2345',
-    othersRead: () => true,
+    isReadByOthers: () => true,
     readersOf: () => 'company',
     coopParticipants: () => Array.from({ length: people }, (_, id) => ({ id: `${id}`, name: `P${id}`, color: '#000' })),
   } as unknown as typeof services.coop
@@ -89,17 +89,17 @@ const cases: [name: string, messages: Partial<ChatMessage>[], expected: string[]
 ]
 
 test.each(cases)('%s', (_, messages, expected) => {
-  expect(read(construirApiMessagesChat(thread(messages)))).toEqual(expected)
+  expect(linesOf(construirApiMessagesChat(thread(messages)))).toEqual(expected)
 })
 
 test('in a room of two, a prompt without an author counts as the thread creator’s', () => {
-  const asked = thread([{ content: 'Oi' }, { role: 'ai', content: 'Olá' }], {
+  const conversation = thread([{ content: 'Oi' }, { role: 'ai', content: 'Olá' }], {
     userContext: { name: 'Ana', context: '' },
   })
   room(1)
-  expect(read(construirApiMessagesChat(asked))).toEqual(['user: Oi', 'assistant: Olá'])
+  expect(linesOf(construirApiMessagesChat(conversation))).toEqual(['user: Oi', 'assistant: Olá'])
   room(2)
-  expect(read(construirApiMessagesChat(asked))).toEqual(['user: [Ana] Oi', 'assistant: Olá'])
+  expect(linesOf(construirApiMessagesChat(conversation))).toEqual(['user: [Ana] Oi', 'assistant: Olá'])
 })
 
 describe('the budget', () => {
@@ -165,23 +165,23 @@ describe('analyses of documents', () => {
       return texts(history)
     })
     const request = { thread: one, provider: 'a', model: 'b' } as ModelRequest
-    expect(await askWithLess(request, construirApiMessagesChat(one), ask)).toEqual(
+    expect(await askWithShorterHistory(request, construirApiMessagesChat(one), ask)).toEqual(
       expect.arrayContaining(['Qual é o contrato 44?', 'O da Alvorada.', asked.content]),
     )
     const long = thread([{ content: 'y'.repeat(3000) }, exchange[1], asked])
-    const left = await askWithLess({ ...request, thread: long }, construirApiMessagesChat(long), ask)
+    const left = await askWithShorterHistory({ ...request, thread: long }, construirApiMessagesChat(long), ask)
     expect(left.at(-1)).toBe(asked.content)
   })
 })
 
 test('the newest instruction comes last, and an agent gets no text about its tools', () => {
-  briefings.add(
+  featureInstructions.add(
     { name: 'skills', order: 10, text: () => 'skills' },
     { name: 'tools', order: 20, text: (_, forAgent) => (forAgent ? '' : 'tools') },
     { name: 'result', order: 30, text: () => 'result' },
   )
-  const asked = thread([{ content: 'Oi' }])
+  const conversation = thread([{ content: 'Oi' }])
   const texts = (list: { content: string }[]) => list.map(({ content }) => content)
-  expect(texts(apiMessagesChatComDiretivas(asked, 'once'))).toEqual(['Oi', 'skills', 'tools', 'result', 'once'])
-  expect(texts(apiMessagesChatComDiretivas(asked, '', true))).toEqual(['Oi', 'skills', 'result'])
+  expect(texts(apiMessagesChatComDiretivas(conversation, 'once'))).toEqual(['Oi', 'skills', 'tools', 'result', 'once'])
+  expect(texts(apiMessagesChatComDiretivas(conversation, '', true))).toEqual(['Oi', 'skills', 'result'])
 })

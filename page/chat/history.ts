@@ -6,7 +6,7 @@ import { newTable, type Row } from '../kernel/table'
 import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import type { ModelRequest } from './request'
-import { memoryOf } from './transcript'
+import { summaryOf } from './transcript'
 
 /** A message as models read it. */
 export interface ApiMessage {
@@ -22,7 +22,7 @@ export interface ApiMessage {
 export const CHAT_HIST_ORCAMENTO = 120_000
 
 /** Whether models read a message: not if it is hidden, and a card only if it has a text for them. */
-const isRead = (message: ChatMessage) =>
+const isForModels = (message: ChatMessage) =>
   !message.inactive &&
   !message.picture &&
   !['mcp', 'mcp-widget'].includes(message.role) &&
@@ -33,31 +33,31 @@ const fileHeader = (file: { name: string; type: string }) => `[Arquivo anexado: 
 const ANALYSIS = '[Análise de documento incluída na conversa]'
 const IN_BASE = '[Documento na base]'
 
-const apiMessage = (message: ChatMessage, signed: (text: string) => string, inBase?: string): ApiMessage => {
+const apiMessage = (message: ChatMessage, sign: (text: string) => string, nameInBase?: string): ApiMessage => {
   const { attachedFiles, fileRef, promptText, imageRefs, content = '' } = message
   if (attachedFiles) {
     const files = attachedFiles.map(file => fileHeader(file) + (file.content ? `\nConteúdo:\n${file.content}` : ''))
-    const text = signed([...files, promptText].filter(Boolean).join('\n\n'))
+    const text = sign([...files, promptText].filter(Boolean).join('\n\n'))
     return { role: 'user', content: text, ...(imageRefs && { imageRefs }) }
   }
   if (fileRef) {
     return {
       role: 'user',
-      content: signed(fileHeader(fileRef) + (fileRef.content ? `\n\nConteúdo:\n${fileRef.content}` : '')),
+      content: sign(fileHeader(fileRef) + (fileRef.content ? `\n\nConteúdo:\n${fileRef.content}` : '')),
     }
   }
-  if (promptText) return { role: 'user', content: signed(promptText) }
+  if (promptText) return { role: 'user', content: sign(promptText) }
   if (message.isHtml) {
-    if (inBase) return { role: 'system', content: `${IN_BASE} ${inBase}` }
+    if (nameInBase) return { role: 'system', content: `${IN_BASE} ${nameInBase}` }
     return { role: 'system', content: `${ANALYSIS}\n${plainText(content)}` }
   }
   if (message.role === 'ai') return { role: 'assistant', content }
   if (message.role === 'system') return { role: 'system', content }
-  return { role: 'user', content: signed(content) }
+  return { role: 'user', content: sign(content) }
 }
 
 /** Data from outside, sent within the last prompt and never stored. In a system message, it might pass for an instruction. */
-export const enclosures = newTable<
+export const promptData = newTable<
   Row & { text(thread: Thread, prompt: ChatMessage, messages: ChatMessage[]): string | undefined }
 >()
 
@@ -71,24 +71,24 @@ const isCard = ({ content }: ApiMessage) => content.startsWith(ANALYSIS) || cont
 
 /** The messages since one of the last prompts, counted from the end. */
 const turnsSince = (history: ApiMessage[], prompts: number) => {
-  const asked = history.flatMap(({ role }, at) => (role === 'user' ? at : []))
-  return history.slice(asked.at(-prompts) ?? 0).filter(isTurn)
+  const promptIndexes = history.flatMap(({ role }, at) => (role === 'user' ? at : []))
+  return history.slice(promptIndexes.at(-prompts) ?? 0).filter(isTurn)
 }
 
 /**
  * Leaves out the oldest messages and document cards until a history fits into the budget, and adds the thread's summary instead.
  * Instructions always stay, and so does the last prompt, with the exchange before it: "and when is it due?" makes no sense alone.
  */
-const within = (thread: Thread, all: ApiMessage[], budget: number, stays = turnsSince(all, 2)): ApiMessage[] => {
+const fitToBudget = (thread: Thread, all: ApiMessage[], budget: number, kept = turnsSince(all, 2)): ApiMessage[] => {
   let total = lengthOf(all)
   const history = all.filter(one => {
-    const leaves = total > budget && (isTurn(one) || isCard(one)) && !stays.includes(one)
-    if (leaves) total -= one.content.length
-    return !leaves
+    const isDropped = total > budget && (isTurn(one) || isCard(one)) && !kept.includes(one)
+    if (isDropped) total -= one.content.length
+    return !isDropped
   })
   if (history.length === all.length || history.some(({ content }) => content.startsWith(SUMMED_UP))) return history
 
-  const summary = memoryOf(thread)
+  const summary = summaryOf(thread)
   if (!summary) void services.naming?.atualizarResumoThread(thread)
   history.splice(Math.max(0, history.findIndex(isTurn)), 0, {
     role: 'system',
@@ -100,50 +100,50 @@ const within = (thread: Thread, all: ApiMessage[], budget: number, stays = turns
 /** The newer half of a history. If that is no shorter, only the last prompt; null if nothing can be left out. */
 const halved = (thread: Thread, history: ApiMessage[]) =>
   [2, 1]
-    .map(prompts => within(thread, history, lengthOf(history) / 2, turnsSince(history, prompts)))
+    .map(prompts => fitToBudget(thread, history, lengthOf(history) / 2, turnsSince(history, prompts)))
     .find(shorter => lengthOf(shorter) < lengthOf(history)) ?? null
 
 /** The length of a thread's history when a model last refused it as too long. */
-const refused = new WeakMap<Thread, { model: string; length: number }>()
+const refusedLengths = new WeakMap<Thread, { model: string; length: number }>()
 
 /**
  * Leaves out more and more of a conversation's beginning until the model accepts its length, since nobody knows the limit before.
  * Each try may search the web again, so the next prompt starts with what was accepted.
  */
-export const askWithLess = async <Answer>(
+export const askWithShorterHistory = async <Answer>(
   { thread, provider, model }: ModelRequest,
   history: ApiMessage[],
   ask: (history: ApiMessage[]) => Promise<Answer>,
 ) => {
   const name = `${provider} ${model}`
-  const last = thread && refused.get(thread)
-  if (last?.model === name && lengthOf(history) >= last.length) history = within(thread!, history, last.length / 2)
+  const last = thread && refusedLengths.get(thread)
+  if (last?.model === name && lengthOf(history) >= last.length) history = fitToBudget(thread!, history, last.length / 2)
   for (;;) {
     try {
       return await ask(history)
     } catch (error) {
       const shorter = thread && isTooLong((error as Error).message) && halved(thread, history)
       if (!shorter) throw error
-      refused.set(thread, { model: name, length: lengthOf(history) })
+      refusedLengths.set(thread, { model: name, length: lengthOf(history) })
       history = shorter
     }
   }
 }
 
 /**
- * Asks a model about a long text. `most` is how many characters of it `ask` may use: it is halved, down to `least`, as long as
- * the model refuses the question as too long.
+ * Asks a model about a long text. `ask` may use up to `maxChars` characters of it. That limit is halved, down to `minChars`, as
+ * long as the model refuses the question as too long.
  */
-export const askOfLess = async <Answer>(
-  most: number,
-  least: number,
+export const askWithShorterText = async <Answer>(
+  maxChars: number,
+  minChars: number,
   ask: (most: number) => Promise<Answer>,
 ): Promise<Answer> => {
   try {
-    return await ask(most)
+    return await ask(maxChars)
   } catch (error) {
-    if (most <= least || !isTooLong((error as Error).message)) throw error
-    return askOfLess(Math.max(least, Math.floor(most / 2)), least, ask)
+    if (maxChars <= minChars || !isTooLong((error as Error).message)) throw error
+    return askWithShorterText(Math.max(minChars, Math.floor(maxChars / 2)), minChars, ask)
   }
 }
 
@@ -152,26 +152,26 @@ export const askOfLess = async <Answer>(
  * names of their authors. With `drawsOnBases`, the knowledge base supplies the texts of documents, so their cards only name them.
  */
 export const construirApiMessagesChat = (thread: Thread, all = thread.messages, drawsOnBases = false): ApiMessage[] => {
-  const messages = services.coop?.heard(thread, all) ?? all
-  const room = services.coop?.coopIsActive(thread) && services.coop.coopParticipants().length >= 2
-  const owner = room ? thread.userContext?.name || state.currentUser?.name || 'Dono da thread' : ''
+  const messages = services.coop?.messagesForModel(thread, all) ?? all
+  const isShared = services.coop?.coopIsActive(thread) && services.coop.coopParticipants().length >= 2
+  const owner = isShared ? thread.userContext?.name || state.currentUser?.name || 'Dono da thread' : ''
   const prompt = messages.findLast(({ role }) => role === 'user')
   const history = messages
-    .filter(isRead)
+    .filter(isForModels)
     .map(message => {
       const name = message.coopName || owner
-      const inBase = drawsOnBases ? services.knowledge?.inBase(thread, message) : undefined
-      const told = apiMessage(message, text => (name ? `[${name}] ${text}` : text), inBase)
-      const data = message === prompt ? enclosures.rows.map(({ text }) => text(thread, message, messages)) : []
-      return { ...told, content: [...data, told.content].filter(Boolean).join('\n\n') }
+      const nameInBase = drawsOnBases ? services.knowledge?.nameInBase(thread, message) : undefined
+      const converted = apiMessage(message, text => (name ? `[${name}] ${text}` : text), nameInBase)
+      const data = message === prompt ? promptData.rows.map(({ text }) => text(thread, message, messages)) : []
+      return { ...converted, content: [...data, converted.content].filter(Boolean).join('\n\n') }
     })
     // Several APIs refuse an empty turn.
     .filter(({ content }) => content)
-  return within(thread, history, CHAT_HIST_ORCAMENTO)
+  return fitToBudget(thread, history, CHAT_HIST_ORCAMENTO)
 }
 
 /** Instructions that features add to a conversation. An agent has its tools directly, and needs no text about them. */
-export const briefings = newTable<Row & { text(thread: Thread, forAgent: boolean): string | undefined }>()
+export const featureInstructions = newTable<Row & { text(thread: Thread, forAgent: boolean): string | undefined }>()
 
 /** The conversation, followed by the instructions for this request alone. The newest one, `directive`, comes last. */
 export const apiMessagesChatComDiretivas = (
@@ -181,7 +181,7 @@ export const apiMessagesChatComDiretivas = (
   messages = thread.messages,
 ): ApiMessage[] => [
   ...construirApiMessagesChat(thread, messages, !forAgent),
-  ...[...briefings.rows.map(briefing => briefing.text(thread, forAgent)), directive]
+  ...[...featureInstructions.rows.map(feature => feature.text(thread, forAgent)), directive]
     .filter(text => !!text)
     .map(content => ({ role: 'system' as const, content: content! })),
 ]

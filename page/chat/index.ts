@@ -1,5 +1,5 @@
-import { onAccount } from '../account/lifetime'
+import { addAccountHooks } from '../account/lifecycle'
 import './screen'
 import { stopEverything } from './turn'
 
-onAccount({ name: 'chat', order: 40, end: stopEverything })
+addAccountHooks({ name: 'chat', order: 40, end: stopEverything })

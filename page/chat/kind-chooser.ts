@@ -1,44 +1,45 @@
 import './kind.css'
 import { settings } from '../account/settings'
-import { sure, tell } from '../kernel/dialog'
+import { askConfirmation, showAlert } from '../kernel/dialog'
 import { type IconName, icon, spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { deviceState, state } from '../kernel/state'
-import { checkLocalServerOnline, needsKind, providerFor, setThreadKind, synced } from '../threads/kind'
+import { coopToast } from '../kernel/toast'
+import { checkLocalServerOnline, needsKind, providerFor, setThreadKind, syncBadge } from '../threads/kind'
 import { activeThread, isVault, type Thread, type ThreadKind } from '../threads/thread'
 import { promptField } from './prompt'
 
 /** Explains what happens when a public link ends. */
-export const endOfLink = () =>
+export const linkEndWarning = () =>
   t('Quem tem o link deixa de ler a conversa, e ele não volta: um novo terá outro endereço.')
 
 export const toggleThreadKind = async () => {
   const thread = activeThread()
   if (!thread) return
   if (!isVault(thread)) {
-    const question = `${t('Passar para o Modo Cofre e encerrar o link público?')}\n\n${endOfLink()}`
-    if (!thread.publicToken || (await sure(question, t('Encerrar link'), true))) setThreadKind(thread, 'cofre')
+    const question = `${t('Passar para o Modo Cofre e encerrar o link público?')}\n\n${linkEndWarning()}`
+    if (!thread.publicToken || (await askConfirmation(question, t('Encerrar link'), true)))
+      setThreadKind(thread, 'cofre')
     return
   }
   const text = t(
     'Esta thread é Modo Cofre: privada, com IA local.\n\nAo mudar para Sincronizada, a conversa inteira, e não só as novas mensagens, é enviada para a nuvem e aparece nos seus outros aparelhos. As respostas passam a vir da IA na nuvem.',
   )
-  if (await sure(text, t('Enviar para a nuvem'))) setThreadKind(thread, 'sync')
+  if (await askConfirmation(text, t('Enviar para a nuvem'))) setThreadKind(thread, 'sync')
 }
 
 /** Whether a test of the person's own model server is running. */
-const own = deviceState({ isTestingLocal: false })
+const moduleState = deviceState({ isTestingLocal: false })
 
 /** Tests the connection after a Vault thread could send nothing. */
 const recheckLocalServer = async () => {
-  if (own.isTestingLocal) return
-  own.isTestingLocal = true
+  if (moduleState.isTestingLocal) return
+  moduleState.isTestingLocal = true
   redraw()
   const online = await checkLocalServerOnline()
-  own.isTestingLocal = false
+  moduleState.isTestingLocal = false
   redraw()
   coopToast(
     online ? t('Servidor local online! Pode reenviar sua mensagem.') : t('Ainda offline. Confira o Ollama e a rede.'),
@@ -46,14 +47,14 @@ const recheckLocalServer = async () => {
 }
 
 export const recheckButton =
-  () => html`<button class="btn small" ?disabled=${own.isTestingLocal} @click=${recheckLocalServer}>
-  ${own.isTestingLocal ? html`${spinner()}Testando...` : html`${icon('refresh-cw')}Testar conexão`}
+  () => html`<button class="btn small" ?disabled=${moduleState.isTestingLocal} @click=${recheckLocalServer}>
+  ${moduleState.isTestingLocal ? html`${spinner()}Testando...` : html`${icon('refresh-cw')}Testar conexão`}
 </button>`
 
 /** Explains how to get a local model: with the deployment's own guide, if there is one. */
 const cofreSaibaMais = () => {
   if (settings.localGuide) return window.open(settings.localGuide, '_blank', 'noopener')
-  return tell(
+  return showAlert(
     t(
       'Uma IA Local roda no seu computador ou na sua rede, com um programa gratuito como o Ollama.\n\n1. Instale o Ollama e baixe um modelo nele.\n2. Em Configurações → Servidor local, informe o endereço (neste computador: http://localhost:11434) e teste a conexão.',
     ),
@@ -137,7 +138,7 @@ const ownModel = (thread: Thread) => {
 }
 
 const tellShared = (thread: Thread) =>
-  tell(
+  showAlert(
     [
       t('Esta thread está compartilhada numa sala.'),
       t('O que se escreve nela passa pelo servidor da Velmora e chega a todos os participantes.'),
@@ -166,6 +167,6 @@ export const threadKindBadge = () => {
     const title = t('Privada: IA local, fica só neste aparelho. Clique para trocar.')
     return badge('kind-cofre', title, 'lock', t('Modo Cofre'))
   }
-  const { picture, words, about } = synced(thread)
+  const { picture, words, about } = syncBadge(thread)
   return badge('accent kind-sync', t('{sobre}. Clique para trocar.', { sobre: about }), picture, words)
 }

@@ -1,9 +1,9 @@
 const READ_SCROLL_PX_POR_SEG = 50
 /** Time constant with which the list moves to a message that it will follow, in ms. */
-const EASE = 50
+const EASE_MS = 50
 
 /** How long browsers take at most to start scrolling after a wheel or key event, in ms. Some start with a single pixel. */
-const BEGINS = 200
+const SCROLL_START_MS = 200
 const SCROLL_KEYS = ['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' ']
 
 /** Controls how a list scrolls. It follows its end only while the person has it in view, and their own scrolling always wins. */
@@ -12,46 +12,46 @@ export const newScroll = () => {
   let atEnd = true
   let lastTop = 0
   /** When the list last moved to its end, which is further down after each stretch of messages that becomes visible. */
-  let arriving = 0
+  let movedToEndAt = 0
   /** The person presses on the list, perhaps to select text, or has just begun to scroll: it must not move by itself. */
-  let held = false
-  let begun = 0
+  let isHeld = false
+  let startTimer = 0
   /** The message that the list follows at reading pace. Even one that is complete at once is scrolled to first (`arrived`). */
   let reading: { frame: number; arrived: boolean; ended: boolean } | null = null
   /** The person has just sent something, and will be taken to its answer, whatever is added before that. */
-  let awaiting = false
+  let isAwaitingAnswer = false
   /** The end of the last message was visible when something was added unasked. */
-  let endSeen = false
+  let wasEndVisible = false
 
-  const limit = () => list!.scrollHeight - list!.clientHeight
+  const maxScrollTop = () => list!.scrollHeight - list!.clientHeight
 
   /** How many px of the messages lie below the visible part, not counting the space that is always kept at the end. */
   const below = () =>
-    limit() - list!.scrollTop - Number.parseFloat(getComputedStyle(list!.firstElementChild!).paddingBottom) + 12
+    maxScrollTop() - list!.scrollTop - Number.parseFloat(getComputedStyle(list!.firstElementChild!).paddingBottom) + 12
 
   /**
    * Shows the button to the end if there is more below. At the end, turns off the browser's scroll anchoring: when something
    * above shrinks, that would move the list up, as if the person had scrolled.
    */
-  const mark = () => {
+  const updateMarks = () => {
     if (!list) return
     list.parentElement!.classList.toggle('away', !atEnd && below() > 40)
-    if (!reading) list.style.overflowAnchor = atEnd && !held ? 'none' : ''
+    if (!reading) list.style.overflowAnchor = atEnd && !isHeld ? 'none' : ''
   }
 
-  const toEnd = () => {
-    if (limit() - list!.scrollTop > 1) arriving = performance.now()
-    list!.scrollTop = limit()
+  const scrollToEnd = () => {
+    if (maxScrollTop() - list!.scrollTop > 1) movedToEndAt = performance.now()
+    list!.scrollTop = maxScrollTop()
   }
 
   const keepToEnd = () => {
     if (!list) return
-    if (atEnd && !reading && !held) toEnd()
-    mark()
+    if (atEnd && !reading && !isHeld) scrollToEnd()
+    updateMarks()
   }
 
   /** The height of all that is in the list, in px. */
-  const filled = () => {
+  const contentHeight = () => {
     let height = 0
     for (const part of list!.firstElementChild!.children) height += (part as HTMLElement).offsetHeight
     return height
@@ -71,138 +71,138 @@ export const newScroll = () => {
     lines?.style.removeProperty('min-height')
   }
 
-  const leave = () => {
+  const stopFollowing = () => {
     if (!reading) return
     cancelAnimationFrame(reading.frame)
     reading = null
     freeHeight()
-    atEnd = !!list && limit() - list.scrollTop < 24
-    mark()
+    atEnd = !!list && maxScrollTop() - list.scrollTop < 24
+    updateMarks()
   }
 
-  const scrolled = () => {
+  const handleScroll = () => {
     const top = list!.scrollTop
     // Events for the list's own moves come late, perhaps when the person has taken over already.
     if (top === lastTop) return
     const isUp = top < lastTop
     // Only scrolling up, or following a message, leaves the end: the list may also grow while the person does nothing.
-    if (limit() - top < (held && isUp ? 1 : 24)) atEnd = true
+    if (maxScrollTop() - top < (isHeld && isUp ? 1 : 24)) atEnd = true
     else if (isUp || reading?.frame) atEnd = false
-    if (isUp) endSeen = false
+    if (isUp) wasEndVisible = false
     lastTop = top
-    mark()
+    updateMarks()
   }
 
   /** Stops following: the person scrolls, until the next message begins. */
-  const takeOver = () => {
+  const yieldToPerson = () => {
     if (!reading) return
-    leave()
+    stopFollowing()
     atEnd = false
     lastTop = list!.scrollTop
   }
 
   const hold = () => {
-    held = true
-    takeOver()
-    mark()
+    isHeld = true
+    yieldToPerson()
+    updateMarks()
   }
-  const letGo = () => {
-    held = false
-    mark()
+  const release = () => {
+    isHeld = false
+    updateMarks()
   }
 
   /** Following the end would cancel smooth scrolling before it has moved, so the list holds still for a moment. */
   const beginToScroll = () => {
     hold()
-    clearTimeout(begun)
+    clearTimeout(startTimer)
     // By the next frame, the browser has reported how far it has scrolled, however late it is.
-    begun = window.setTimeout(() => {
+    startTimer = window.setTimeout(() => {
       requestAnimationFrame(() => {
-        letGo()
+        release()
         keepToEnd()
       })
-    }, BEGINS)
+    }, SCROLL_START_MS)
   }
-  const pressed = ({ key, target }: KeyboardEvent) => {
+  const handleKey = ({ key, target }: KeyboardEvent) => {
     if (SCROLL_KEYS.includes(key) && !(target as Element).matches('input, select, textarea')) beginToScroll()
   }
 
   /** The distance from the list's upper edge to the row's text, in px. */
-  const placeOf = (row: Element) => {
+  const offsetOf = (row: Element) => {
     const frame = list!.getBoundingClientRect()
     // With CSS zoom, `scrollTop` and rectangles count different pixels.
     return ((row.getBoundingClientRect().top - frame.top) * list!.offsetHeight) / frame.height + 2
   }
 
-  let end: (() => void) | undefined
+  let detach: (() => void) | undefined
 
   return {
     /** Gets the element of a new list, which starts at its newest message, or undefined when the element was removed. */
     begin(element: HTMLElement | undefined) {
-      end?.()
-      end = undefined
-      leave()
+      detach?.()
+      detach = undefined
+      stopFollowing()
       list = element ?? null
       atEnd = true
       lastTop = 0
-      held = false
-      awaiting = false
+      isHeld = false
+      isAwaitingAnswer = false
       if (!element) return
-      const gone = new AbortController()
-      const { signal } = gone
+      const listeners = new AbortController()
+      const { signal } = listeners
       const sizes = new ResizeObserver(keepToEnd)
       sizes.observe(element)
       sizes.observe(element.firstElementChild!)
-      element.addEventListener('scroll', scrolled, { passive: true, signal })
+      element.addEventListener('scroll', handleScroll, { passive: true, signal })
       element.addEventListener('wheel', beginToScroll, { passive: true, signal })
       element.addEventListener('touchmove', beginToScroll, { passive: true, signal })
-      element.addEventListener('keydown', pressed, { signal })
+      element.addEventListener('keydown', handleKey, { signal })
       element.addEventListener('pointerdown', hold, { passive: true, signal })
-      addEventListener('pointerup', letGo, { signal })
-      addEventListener('pointercancel', letGo, { signal })
-      end = () => {
+      addEventListener('pointerup', release, { signal })
+      addEventListener('pointercancel', release, { signal })
+      detach = () => {
         sizes.disconnect()
-        gone.abort()
+        listeners.abort()
       }
     },
 
     /** Follows the end from the next change on. */
     followEnd() {
-      leave()
+      stopFollowing()
       atEnd = true
-      awaiting = true
+      isAwaitingAnswer = true
     },
 
     goToEnd() {
-      leave()
+      stopFollowing()
       atEnd = true
-      toEnd()
+      scrollToEnd()
     },
 
     /** Scrolls a message to the middle, or its beginning to the top if it is higher than the list. */
     goTo(message: Element) {
-      leave()
+      stopFollowing()
       atEnd = false
       const frame = list!.getBoundingClientRect()
-      const way = Math.abs(message.getBoundingClientRect().top - frame.top)
-      const glide = () =>
+      const distance = Math.abs(message.getBoundingClientRect().top - frame.top)
+      const scrollSmoothly = () =>
         message.scrollIntoView({ behavior: 'smooth', block: message.clientHeight < frame.height ? 'center' : 'start' })
-      if (way < 3 * frame.height) return glide()
+      if (distance < 3 * frame.height) return scrollSmoothly()
       // What lies in between isn't laid out, so the message's position is only known once it is visible.
       message.scrollIntoView({ block: 'center' })
-      requestAnimationFrame(() => requestAnimationFrame(glide))
+      requestAnimationFrame(() => requestAnimationFrame(scrollSmoothly))
     },
 
     /** To be called before something is added unasked: the visible part stays where it is. */
     standStill() {
-      endSeen = !!list && !reading && !awaiting && below() < 0
-      if (!reading && !awaiting && performance.now() - arriving > 500) atEnd = false
+      wasEndVisible = !!list && !reading && !isAwaitingAnswer && below() < 0
+      if (!reading && !isAwaitingAnswer && performance.now() - movedToEndAt > 500) atEnd = false
     },
 
     /** To be called after something was added unasked: if the end was visible before, scrolls just enough to show it again. */
     settle() {
-      if (list && endSeen && !held && below() > 0) list.scrollBy({ top: below(), behavior: 'smooth' })
-      endSeen = false
+      if (list && wasEndVisible && !isHeld && below() > 0) list.scrollBy({ top: below(), behavior: 'smooth' })
+      wasEndVisible = false
     },
 
     /**
@@ -211,65 +211,66 @@ export const newScroll = () => {
      * start while they read further up.
      */
     lead(row: Element) {
-      leave()
-      const mine = { frame: 0, arrived: false, ended: false }
-      reading = mine
-      awaiting = false
-      const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches
+      stopFollowing()
+      const following = { frame: 0, arrived: false, ended: false }
+      reading = following
+      isAwaitingAnswer = false
+      const isMotionReduced = matchMedia('(prefers-reduced-motion: reduce)').matches
       let position = 0
       let last = 0
       /** The height in the last frame. Keeping another one costs a layout, so that is only done after a change. */
       let height = 0
       /** Where the last step left the list and the row in it. */
-      let left = { top: 0, place: 0 }
-      const note = () => {
-        left = { top: list!.scrollTop, place: placeOf(row) }
+      let lastStep = { top: 0, place: 0 }
+      const noteStep = () => {
+        lastStep = { top: list!.scrollTop, place: offsetOf(row) }
       }
 
       /** Whether the person has scrolled. If the text above changed its height, or the list became too short, they haven't. */
-      const otherScrolled = (place: number) =>
-        Math.abs(place - left.place) > 1 &&
-        Math.abs(list!.scrollTop - left.top) > 1 &&
-        (list!.scrollTop > left.top || list!.scrollTop < limit() - 1)
+      const hasPersonScrolled = (place: number) =>
+        Math.abs(place - lastStep.place) > 1 &&
+        Math.abs(list!.scrollTop - lastStep.top) > 1 &&
+        (list!.scrollTop > lastStep.top || list!.scrollTop < maxScrollTop() - 1)
 
       const step = (time: number) => {
-        if (reading !== mine || !list) return
-        if (!row.isConnected) return leave()
+        if (reading !== following || !list) return
+        if (!row.isConnected) return stopFollowing()
         const before = height
-        height = filled()
+        height = contentHeight()
         if (height < before) freeHeight()
-        const place = placeOf(row)
-        if (otherScrolled(place)) return takeOver()
+        const place = offsetOf(row)
+        if (hasPersonScrolled(place)) return yieldToPerson()
         // Until the list has arrived at the message, scroll anchoring would undo its moves when something above shrinks.
-        list.style.overflowAnchor = mine.arrived ? '' : 'none'
-        const passed = last ? Math.min(time - last, 100) : 0
+        list.style.overflowAnchor = following.arrived ? '' : 'none'
+        const elapsed = last ? Math.min(time - last, 100) : 0
         last = time
-        if (!mine.arrived) {
+        if (!following.arrived) {
           const top = list.scrollTop + place
-          const goal = Math.min(top, limit())
-          position += (goal - position) * (isCalm ? 1 : 1 - Math.exp(-passed / EASE))
+          const goal = Math.min(top, maxScrollTop())
+          position += (goal - position) * (isMotionReduced ? 1 : 1 - Math.exp(-elapsed / EASE_MS))
           if (goal - position < 1) position = goal
-          mine.arrived = position === top
-          if (mine.ended && position === goal) mine.arrived = true
-        } else if (!isCalm) position = Math.min(position + (passed / 1000) * READ_SCROLL_PX_POR_SEG, limit())
+          following.arrived = position === top
+          if (following.ended && position === goal) following.arrived = true
+        } else if (!isMotionReduced)
+          position = Math.min(position + (elapsed / 1000) * READ_SCROLL_PX_POR_SEG, maxScrollTop())
         list.scrollTop = position
-        note()
-        if (mine.arrived && mine.ended) return leave()
+        noteStep()
+        if (following.arrived && following.ended) return stopFollowing()
         if (height !== before) keepHeight()
-        mine.frame = requestAnimationFrame(step)
+        following.frame = requestAnimationFrame(step)
       }
       setTimeout(() => {
-        if (reading !== mine) return
-        if (!list || !atEnd || !row.isConnected) return leave()
+        if (reading !== following) return
+        if (!list || !atEnd || !row.isConnected) return stopFollowing()
         position = list.scrollTop
-        note()
-        mine.frame = requestAnimationFrame(step)
+        noteStep()
+        following.frame = requestAnimationFrame(step)
       }, 80)
     },
 
     /** To be called when the message is complete: the list stays where it is. */
     endLead() {
-      if (reading?.arrived) leave()
+      if (reading?.arrived) stopFollowing()
       else if (reading) reading.ended = true
     },
   }

@@ -1,19 +1,19 @@
 import './list.css'
 import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { display } from '../kernel/appearance'
+import { displayKey } from '../kernel/appearance'
 import { iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { draw, html, nothing } from '../kernel/markup'
-import { carryOut } from './cards'
-import type { Surroundings } from './code-actions'
+import { runCardAction } from './cards'
+import type { ActionContext } from './code-actions'
+import { drawPendingText } from './growing-text'
 import { newScroll } from './list-scroll'
-import { catchUp } from './live'
-import { addList, type List, removeList } from './shown'
+import { addList, type MessageList, removeList } from './message-lists'
 
 /** What a list shows. Its messages may be any objects, if each stays the same object while it changes. */
-interface Listing<Message extends object> extends Surroundings {
-  /** The messages as they stand now, the oldest first. */
+interface Listing<Message extends object> extends ActionContext {
+  /** The current messages, the oldest first. */
   messages(): readonly Message[]
   /** Renders a message. */
   row(message: Message, at: number): unknown
@@ -21,13 +21,13 @@ interface Listing<Message extends object> extends Surroundings {
    * The values that `row` depends on, by default all fields of the message. It is redrawn when one has changed, or each time if
    * this returns null.
    */
-  from?(message: Message, at: number): unknown[] | null
+  dependencies?(message: Message, at: number): unknown[] | null
   /** A message's estimated height in px, so that the scroll bar is right before the message is drawn. */
   height?(message: Message): number
   /** A message's plain text, for lists that may have thousands of messages. */
   words?(message: Message): string
   /** How many messages make a stretch, which is drawn and laid out at once. Lists of low messages take more. */
-  together?: number
+  stretchLength?: number
   /** Whether a message is being written. If it begins while the list is open, the list follows it. */
   grows?(message: Message): boolean
   /** Whatever is shown below the messages. */
@@ -38,7 +38,7 @@ interface Listing<Message extends object> extends Surroundings {
 interface Row {
   element: HTMLElement
   /** The values that it was last drawn from. */
-  from: unknown[]
+  drawnFrom: unknown[]
   grew: boolean
 }
 
@@ -52,43 +52,43 @@ interface Stretch {
 }
 
 /** The approximate height of a message with long code, in px. Such code is folded, whatever its length. */
-const FOLDED = 400
+const FOLDED_HEIGHT_PX = 400
 
 /** Creates a list for one place on the page. */
-export const newList = <Message extends object>(listing: Listing<Message>): List<Message> => {
-  const { row: view, height = () => 60, together = 8, grows = () => false, thread } = listing
-  const from = listing.from ?? (Object.values as (message: Message) => unknown[])
+export const newList = <Message extends object>(listing: Listing<Message>): MessageList<Message> => {
+  const { row: view, height = () => 60, stretchLength = 8, grows = () => false, thread } = listing
+  const dependenciesOf = listing.dependencies ?? (Object.values as (message: Message) => unknown[])
   const scroll = newScroll()
   /** The element that holds the stretches. */
   let lines: Element | null = null
   let stretches: Stretch[] = []
   let rows = new WeakMap<Message, Row>()
-  let sight: IntersectionObserver
+  let observer: IntersectionObserver
   /** The list is being drawn for the first time. */
   let isOpening = false
-  let led: Message | null = null
-  /** The `display` settings that the list was last drawn with. */
-  let shown = ''
+  let followed: Message | null = null
+  /** The `displayKey` settings that the list was last drawn with. */
+  let display = ''
 
-  const lead = (message: Message) => {
+  const follow = (message: Message) => {
     const row = rows.get(message)
     if (!row) return
-    led = message
+    followed = message
     scroll.lead(row.element)
   }
 
-  const messagesIn = (place: number) => listing.messages().slice(place * together, (place + 1) * together)
+  const messagesIn = (place: number) => listing.messages().slice(place * stretchLength, (place + 1) * stretchLength)
 
   /** Adding hundreds of elements is faster as one HTML text. */
   const addStretches = (list: Element, count: number) => {
     let html = ''
     for (let place = stretches.length; place < count; place++) {
-      const high = messagesIn(place).reduce((sum, message) => sum + height(message), 0)
-      html += `<div class="stretch" style="height: ${high}px; contain-intrinsic-block-size: auto ${high}px"></div>`
+      const total = messagesIn(place).reduce((sum, message) => sum + height(message), 0)
+      html += `<div class="stretch" style="height: ${total}px; contain-intrinsic-block-size: auto ${total}px"></div>`
     }
     list.insertAdjacentHTML('beforeend', html)
     for (const element of [...list.children].slice(stretches.length) as HTMLElement[]) {
-      sight.observe(element)
+      observer.observe(element)
       stretches.push({ element, near: false, drawn: false })
     }
   }
@@ -96,7 +96,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
   const rowOf = (message: Message) => {
     let row = rows.get(message)
     if (!row) {
-      row = { element: document.createElement('div'), from: [], grew: false }
+      row = { element: document.createElement('div'), drawnFrom: [], grew: false }
       row.element.className = 'line'
       rows.set(message, row)
     }
@@ -106,11 +106,16 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
   const drawRow = (row: Row, message: Message, at: number) => {
     const begins = !row.grew && grows(message)
     row.grew = grows(message)
-    if (begins && !isOpening) lead(message)
-    const own = from(message, at)
-    const now = [at, shown, ...(own ?? [])]
-    if (own && now.length === row.from.length && now.every((value, trait) => value === row.from[trait])) return
-    row.from = now
+    if (begins && !isOpening) follow(message)
+    const dependencies = dependenciesOf(message, at)
+    const values = [at, display, ...(dependencies ?? [])]
+    if (
+      dependencies &&
+      values.length === row.drawnFrom.length &&
+      values.every((value, index) => value === row.drawnFrom[index])
+    )
+      return
+    row.drawnFrom = values
     draw(row.element, view(message, at))
   }
 
@@ -120,7 +125,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     if (!drawn) element.textContent = ''
     stretches[place].drawn = true
     element.style.height = ''
-    const first = place * together
+    const first = place * stretchLength
     const messages = messagesIn(place)
     messages.forEach((message, offset) => {
       const row = rowOf(message)
@@ -160,20 +165,20 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     const messages = listing.messages()
     isOpening = list !== lines
     lines = list
-    shown = display()
-    const count = Math.ceil(messages.length / together)
+    display = displayKey()
+    const count = Math.ceil(messages.length / stretchLength)
     for (const { element } of stretches.splice(count)) element.remove()
     if (stretches.length < count) addStretches(list, count)
     // People see the end first. The heights are estimates, so this draws enough to fill the screen for sure.
     let end = count
     for (let room = 1.5 * screen.height; end && room > 0; ) {
-      for (const message of messagesIn(--end)) room -= Math.min(height(message), FOLDED)
+      for (const message of messagesIn(--end)) room -= Math.min(height(message), FOLDED_HEIGHT_PX)
     }
     stretches.forEach(({ near }, place) => {
       if (near || place >= end) drawStretch(place)
     })
-    if (led && !grows(led)) {
-      led = null
+    if (followed && !grows(followed)) {
+      followed = null
       scroll.endLead()
     }
     if (isOpening) drawRest(list)
@@ -181,17 +186,17 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
   }
 
   /** Gets the list's scrolling element, or none when that was removed. */
-  const begin = (element?: Element) => {
-    sight?.disconnect()
+  const attach = (element?: Element) => {
+    observer?.disconnect()
     scroll.begin(element as HTMLElement | undefined)
     lines = null
     stretches = []
     rows = new WeakMap()
-    led = null
+    followed = null
     if (!element) return removeList(list)
     addList(list)
     // Draws stretches just before they become visible.
-    sight = new IntersectionObserver(
+    observer = new IntersectionObserver(
       entries => {
         for (const { target, isIntersecting } of entries) {
           const place = stretches.findIndex(({ element }) => element === target)
@@ -204,9 +209,9 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     )
   }
 
-  const act = (event: Event) => carryOut(event, listing)
+  const handleAction = (event: Event) => runCardAction(event, listing)
 
-  const list: List<Message> = {
+  const list: MessageList<Message> = {
     thread,
     view: () =>
       // With `repeat`, another list in this place gets new elements, and `begin` is told that the old ones are removed.
@@ -214,8 +219,8 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
         [list],
         one => one,
         () => html`<div class="messages-place">
-          <section class="messages" tabindex="0" aria-label="Conversa" @click=${act} @change=${act} ${ref(begin)}>
-            <div class="lines" @contentvisibilityautostatechange=${{ handleEvent: catchUp, capture: true }}>
+          <section class="messages" tabindex="0" aria-label="Conversa" @click=${handleAction} @change=${handleAction} ${ref(attach)}>
+            <div class="lines" @contentvisibilityautostatechange=${{ handleEvent: drawPendingText, capture: true }}>
               <div ${ref(place => drawMessages(place))}></div>
               ${listing.below?.() ?? nothing}
             </div>
@@ -226,11 +231,11 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     followEnd: scroll.followEnd,
     standStill: scroll.standStill,
     settle: scroll.settle,
-    lead,
+    followMessage: follow,
     goTo(message) {
       const at = listing.messages().indexOf(message)
       if (at < 0 || !lines) return
-      drawStretch(Math.floor(at / together))
+      drawStretch(Math.floor(at / stretchLength))
       const { element } = rowOf(message)
       const place = element.querySelector('[data-message-index]') ?? element
       scroll.goTo(place)

@@ -18,7 +18,7 @@ import { activeThread, isVault } from '../threads/thread'
 const currentProvider = () => (isImageMode() ? getCurrentImageProvider() : getCurrentProvider())
 
 /** The APIs for the current mode. A Vault thread has only the person's own model server. */
-const offered = (): Provider[] => {
+const offeredProviders = (): Provider[] => {
   if (isImageMode()) return state.localSettings.imageProviders
   const current = getCurrentProvider()
   return isVault(activeThread()) && current ? [current] : state.localSettings.providers
@@ -35,16 +35,16 @@ const entryFor = ({ key, timeStamp }: KeyboardEvent, entries: HTMLButtonElement[
   const isOne = [...typed.text].every(letter => letter === typed.text[0])
   const wanted = isOne ? typed.text[0] : typed.text
   const from = isOne ? at + 1 : Math.max(0, at)
-  const inTurn = [...entries.slice(from), ...entries.slice(0, from)]
+  const ordered = [...entries.slice(from), ...entries.slice(0, from)]
   const nameOf = (entry: Element) => entry.textContent!.trim().toLowerCase()
   return (
-    inTurn.find(entry => nameOf(entry).startsWith(wanted)) ??
-    (isOne ? undefined : inTurn.find(entry => nameOf(entry).includes(wanted)))
+    ordered.find(entry => nameOf(entry).startsWith(wanted)) ??
+    (isOne ? undefined : ordered.find(entry => nameOf(entry).includes(wanted)))
   )
 }
 
 /** Arrow keys move through the list, and letters jump to a matching entry. */
-const walk = (event: KeyboardEvent) => {
+const handleKey = (event: KeyboardEvent) => {
   const entries = [...(event.currentTarget as Element).querySelectorAll('button')]
   const at = entries.indexOf(document.activeElement as HTMLButtonElement)
   const { key } = event
@@ -59,25 +59,25 @@ const walk = (event: KeyboardEvent) => {
   next?.focus()
 }
 
-/** All models for the next prompt, by API. `pickProvider` selects another API, or may refuse to; `leave` runs after a choice. */
-export const modelList = (pickProvider: (id: string, model: string) => void, leave: () => void) => {
+/** All models for the next prompt, by API. `pickProvider` selects another API, or may refuse to; `close` runs after a choice. */
+export const modelList = (pickProvider: (id: string, model: string) => void, close: () => void) => {
   const current = currentProvider()
   const model = isImageMode() ? getCurrentImageModel() : getCurrentModel()
 
   const pick = (provider: Provider, id: string) => {
     if (provider !== current) pickProvider(provider.id, id)
     if (provider === currentProvider()) chooseModel(id)
-    leave()
+    close()
   }
 
   const group = (provider: Provider) => {
     const isCurrent = provider === current
     const models = getProviderModels(provider)
     // An API's list may be incomplete, and lack the chosen model.
-    const all = isCurrent && model && !models.includes(model) ? [...models, model] : models
+    const shownModels = isCurrent && model && !models.includes(model) ? [...models, model] : models
     return html`<div role="group" aria-label=${provider.name}>
       <h3 class="fine" aria-hidden="true">${provider.name}</h3>
-      ${(all.length ? all : ['']).map(id => {
+      ${(shownModels.length ? shownModels : ['']).map(id => {
         const isChosen = isCurrent && id === model
         return html`<button
           class="row"
@@ -90,9 +90,9 @@ export const modelList = (pickProvider: (id: string, model: string) => void, lea
     </div>`
   }
 
-  const list = offered()
+  const list = offeredProviders()
   const none = isImageMode() ? html`Nenhuma API de imagem` : html`Nenhum provedor`
-  return html`<div class="model-list" @keydown=${walk}>
+  return html`<div class="model-list" @keydown=${handleKey}>
     <div role="listbox" aria-label="Modelo">${list.map(group)}</div>
     ${list.length ? nothing : html`<p class="faint">${none}</p>`}
     ${
@@ -100,7 +100,7 @@ export const modelList = (pickProvider: (id: string, model: string) => void, lea
         ? html`<button
             class="row add"
             @click=${() => {
-              leave()
+              close()
               services.settings?.addApi()
             }}
           >${icon('plus')}Adicionar API</button>`

@@ -1,12 +1,12 @@
 import './panel.css'
 import { guard } from 'lit-html/directives/guard.js'
-import { display } from '../kernel/appearance'
+import { displayKey } from '../kernel/appearance'
 import { closeDrawers } from '../kernel/frame'
 import { icon, iconButton, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { newTable, type Piece } from '../kernel/table'
-import { activeThread, readDate, type Thread } from '../threads/thread'
+import { activeThread, formatDate, type Thread } from '../threads/thread'
 import { removeFavoriteFromList, restoreAllMessages, restoreToActivity } from './actions'
 import { navigateToFavorite } from './conversation'
 import { reopenPreview } from './preview'
@@ -36,7 +36,7 @@ const promptList = (thread: Thread, hidden: boolean) =>
       return html`<div class="row panel-line">
         ${iconButton(picture, name, () => removeFavoriteFromList(thread, at), { look })}
         <button class="grow" title=${favorite.content} @click=${() => goTo(thread, favorite.messageIndex)}>
-          <span class="cut">${cutText(favorite.content)}</span><small>${readDate(favorite.timestamp)}</small>
+          <span class="cut">${cutText(favorite.content)}</span><small>${formatDate(favorite.timestamp)}</small>
         </button>
       </div>`
     })}
@@ -52,7 +52,7 @@ const promptList = (thread: Thread, hidden: boolean) =>
     }
     ${thread.activities.map(
       (activity, at) => html`<div class="row panel-line">
-        <div class="grow"><span class="cut" title=${activity.summary}>${activity.summary}</span><small>${readDate(activity.timestamp)}</small></div>
+        <div class="grow"><span class="cut" title=${activity.summary}>${activity.summary}</span><small>${formatDate(activity.timestamp)}</small></div>
         ${iconButton('undo', t('Voltar'), () => restoreToActivity(thread, at), {
           title: t('Voltar a este ponto (as mensagens seguintes ficam ocultas, não são apagadas)'),
         })}
@@ -67,8 +67,8 @@ const prompts = () => {
   if (!thread) return nothing
   const { activities, favorites, messages } = thread
   const hidden = !!activities.length && messages.some(message => message.inactive)
-  const from = [thread, activities, activities.length, favorites, favorites.length, hidden, display()]
-  return guard(from, () => promptList(thread, hidden))
+  const shown = [thread, activities, activities.length, favorites, favorites.length, hidden, displayKey()]
+  return guard(shown, () => promptList(thread, hidden))
 }
 
 const previews = () => {
@@ -83,7 +83,7 @@ const previews = () => {
           ${icon('code')}
           <div class="grow">
             Preview ${at === list.length - 1 ? html`<span class="chip accent">MAIS RECENTE</span>` : ''}
-            <small>${readDate(preview.timestamp)}</small>
+            <small>${formatDate(preview.timestamp)}</small>
           </div>
           ${wordButton(t('Reabrir'), () => reopenPreview(thread, at), 'quiet small')}
         </div>`,

@@ -11,7 +11,7 @@ import { escapeHtml } from '../kernel/text'
 import { saveThread } from '../threads/store'
 import { addLog, isVault, type Thread } from '../threads/thread'
 
-let close: (() => void) | undefined
+let closePreview: (() => void) | undefined
 
 /** Whether a text is an HTML page. Any other is shown as plain text. */
 const isPage = (text: string) => /^\s*<[a-z!?]/i.test(text) || !!extractHtmlSegment(text)
@@ -22,7 +22,7 @@ const pageOf = (text: string) =>
   isPage(text) ? text : `<pre style="white-space: pre-wrap; font-size: 14px">${escapeHtml(text)}</pre>`
 
 /** The file that a previewed text is saved as: the picture in it, an SVG or an HTML page. */
-const madeOf = (text: string) => {
+const fileFromText = (text: string) => {
   const [, type, data] =
     text.match(/^\s*data:(image\/[\w.+-]+);base64,([A-Za-z\d+/=\s]+)$/i) ??
     text.match(/<img\b[^>]*?\ssrc=["']data:(image\/[\w.+-]+);base64,([A-Za-z\d+/=\s]+)["']/i) ??
@@ -37,13 +37,13 @@ const allowedIn = (isPrivate: boolean) => `allow-forms allow-modals ${isPrivate 
 
 /** A frame that shows a text as a page. In a private thread, its scripts only run if the person allows it. */
 export const previewFrame = (code: string, isPrivate: boolean, runs = !isPrivate, allowed = allowedIn(isPrivate)) => {
-  const fill = ({ currentTarget }: Event) =>
+  const sendCode = ({ currentTarget }: Event) =>
     (currentTarget as HTMLIFrameElement).contentWindow?.postMessage({ code, isPrivate, runs }, '*')
   return html`<iframe
     title=${t('Preview')}
     src="/preview.html"
     sandbox="allow-scripts ${allowed}"
-    @load=${{ once: true, handleEvent: fill }}
+    @load=${{ once: true, handleEvent: sendCode }}
   ></iframe>`
 }
 
@@ -52,7 +52,7 @@ export const previewFrame = (code: string, isPrivate: boolean, runs = !isPrivate
  * anything, and scripts wait for the person's permission: no browser policy stops them from opening peer-to-peer connections.
  */
 const showPreview = (text: string, thread?: Thread) => {
-  close?.()
+  closePreview?.()
   const code = pageOf(text)
   const isPrivate = isVault(thread)
   let runs = !isPrivate
@@ -61,13 +61,18 @@ const showPreview = (text: string, thread?: Thread) => {
     redraw()
   }
   const { documents } = services
-  close = openDialog({
+  closePreview = openDialog({
     title: t('Preview'),
     look: 'wide preview',
     footer:
       thread && documents
         ? () =>
-            wordButton(t('Salvar em Arquivos da Thread'), () => documents.saveToFiles(thread, madeOf(text)), '', 'save')
+            wordButton(
+              t('Salvar em Arquivos da Thread'),
+              () => documents.saveToFiles(thread, fileFromText(text)),
+              '',
+              'save',
+            )
         : undefined,
     body: () =>
       html`${
@@ -79,7 +84,7 @@ const showPreview = (text: string, thread?: Thread) => {
           </p>`
       }${keyed(runs, previewFrame(code, isPrivate, runs))}`,
     onClose() {
-      close = undefined
+      closePreview = undefined
     },
   })
 }

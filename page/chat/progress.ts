@@ -24,7 +24,7 @@ export const typingDots = () => html`<div class="typing-dots" role="img" aria-la
 /** A counter of seconds that updates itself, without redrawing anything else. */
 const seconds = (began: number) => {
   let timer = 0
-  const show = (element?: Element) => {
+  const start = (element?: Element) => {
     clearInterval(timer)
     if (!element) return
     const write = () => {
@@ -33,11 +33,11 @@ const seconds = (began: number) => {
     write()
     timer = window.setInterval(write, 1000)
   }
-  return html`<span class="sys-timer" ${ref(show)}></span>`
+  return html`<span class="sys-timer" ${ref(start)}></span>`
 }
 
-/** `act` is shown at the end of the line, such as a button that stops the work. */
-export const progressLine = ({ icon: name, text, began, eta, isLong }: Progress, act: unknown = nothing) =>
+/** `action` is shown at the end of the line, such as a button that stops the work. */
+export const progressLine = ({ icon: name, text, began, eta, isLong }: Progress, action: unknown = nothing) =>
   html`<div class="row sys-status">
     ${name === 'loader-circle' ? spinner() : icon(name)} ${seconds(began)}
     <span class="grow sys-says">
@@ -48,5 +48,5 @@ export const progressLine = ({ icon: name, text, began, eta, isLong }: Progress,
           : nothing
       }
     </span>
-    ${eta ? html`<span class="sys-eta">${`~${eta}s`}</span>` : nothing} ${act}
+    ${eta ? html`<span class="sys-eta">${`~${eta}s`}</span>` : nothing} ${action}
   </div>`

@@ -1,19 +1,19 @@
 import './prompt-box.css'
-import { leadFocus, writeOn } from '../kernel/focus'
+import { focusUnlessTyping, refocusField } from '../kernel/focus'
 import { icon, spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newTable, type Piece, pieces } from '../kernel/table'
-import { intoText, textBox } from '../kernel/text-box'
+import { focusTextBox, textBox } from '../kernel/text-box'
 import { promptPlaceholder } from '../threads/modes'
-import { keepPromptSoon, onThreadChange } from '../threads/open'
+import { onActiveThreadChange, saveDraftSoon } from '../threads/open'
 import { activeThread } from '../threads/thread'
 import { aiChip, trackerSwitch } from './ai-chip'
 import { hasPrompt, promptField, promptParts } from './prompt'
 import { sendMessage } from './send'
-import { abortAIStream, answersHere, asksForChannel } from './turn'
+import { abortAIStream, isAnsweringOpenThread, isWaitingForChannel } from './turn'
 
 /** The tools below the text, from the left. In a narrow box, those with `folds` move into the menu of the AI chip. */
 export const promptTools = newTable<Piece & { folds?: true }>()
@@ -30,18 +30,18 @@ promptTools.add(
 export const promptEdge = newTable<Piece>()
 
 /** Whether this is a guest whose host has left. */
-const isReader = () => !!services.guests?.coopGuestLockAtivo()
+const isLockedGuest = () => !!services.guests?.coopGuestLockAtivo()
 
 /** Whether nothing can be sent now: in a room, one person asks at a time, and guests only while their host is there. */
-const isHeldUp = () => services.coop?.coopCanRequest(activeThread()) === false || isReader()
+const isSendingBlocked = () => services.coop?.coopCanRequest(activeThread()) === false || isLockedGuest()
 
 /** The id of a file or folder in the text. */
 const FILE_ID = /([fp]id#[a-z0-9]{5})/i
 
 /** Opening a thread focuses the prompt box. Not on a phone, where the keyboard would cover the conversation. */
-onThreadChange(thread => {
+onActiveThreadChange(thread => {
   if (!thread || !matchMedia('(hover: hover)').matches) return
-  redraw(() => state.view === 'chat' && leadFocus(promptField(), { preventScroll: true }))
+  redraw(() => state.view === 'chat' && focusUnlessTyping(promptField(), { preventScroll: true }))
 })
 
 let typing: ReturnType<typeof setTimeout> | undefined
@@ -62,27 +62,27 @@ const coopPublishTypingThrottled = (text: string) => {
   }, 400)
 }
 
-const typed = (text: string) => {
+const handleInput = (text: string) => {
   state.promptText = text
-  keepPromptSoon()
+  saveDraftSoon()
   coopPublishTypingThrottled(text)
 }
 
-const pressed = (act: () => unknown) => () => {
-  writeOn(promptField())
+const keepingFocus = (act: () => unknown) => () => {
+  refocusField(promptField())
   act()
 }
 
 const sendButton = () => {
   const thread = activeThread()
-  const isChecking = asksForChannel(thread)
-  if (answersHere()) {
+  const isChecking = isWaitingForChannel(thread)
+  if (isAnsweringOpenThread()) {
     return html`<button
       class="send stop-mode"
       id="sendBtn"
       title="Parar a resposta da IA"
       aria-label="Parar a resposta da IA"
-      @click=${pressed(() => abortAIStream(thread))}
+      @click=${keepingFocus(() => abortAIStream(thread))}
     >${icon('square')}</button>`
   }
   return html`<button
@@ -90,14 +90,14 @@ const sendButton = () => {
     id="sendBtn"
     title="Enviar"
     aria-label="Enviar"
-    ?disabled=${isChecking || !hasPrompt(thread) || isHeldUp()}
-    @click=${pressed(sendMessage)}
+    ?disabled=${isChecking || !hasPrompt(thread) || isSendingBlocked()}
+    @click=${keepingFocus(sendMessage)}
   >${isChecking ? spinner() : icon('arrow-up')}</button>`
 }
 
-const hint = () => (isReader() ? t('Crie sua conta gratuita para continuar a conversar') : promptPlaceholder())
+const hint = () => (isLockedGuest() ? t('Crie sua conta gratuita para continuar a conversar') : promptPlaceholder())
 
-const marked = () =>
+const highlightedText = () =>
   html`<span id="promptHighlight">${state.promptText
     .split(FILE_ID)
     .map((part, at) => (at % 2 ? html`<mark class="fid-token">${part}</mark>` : part))}</span>`
@@ -109,17 +109,17 @@ const parts = () => {
 
 export const promptBox = () => html`<div class="prompt-place">
   ${pieces(promptEdge)}
-  <div class="prompt" @click=${intoText}>
+  <div class="prompt" @click=${focusTextBox}>
     ${parts()}
     ${textBox({
       id: 'promptInput',
       text: state.promptText,
-      typed,
+      typed: handleInput,
       send: sendMessage,
       hint: hint(),
       label: t('Digite seu prompt...'),
-      disabled: isHeldUp(),
-      marked: marked(),
+      disabled: isSendingBlocked(),
+      marked: highlightedText(),
     })}
     <div class="row">${pieces(promptTools)}<span class="grow"></span>${sendButton()}</div>
   </div>

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { state } from '../kernel/state'
 import { changeDraft, draftOf } from '../threads/drafts'
 import { wholeThread } from '../threads/thread'
-import { below, clearPrompt } from './prompt'
+import { appendOnce, clearPrompt } from './prompt'
 
 test('text that was typed after sending stays in the prompt box, or in the draft of another thread', () => {
   vi.stubGlobal('document', { hidden: true })
@@ -28,5 +28,5 @@ test.each([
   ['Compre uva \n', 'uva', 'Compre uva\n\nuva'],
   ['Compre\n\n- Pera\n- Uva', '- Pera\n- Uva', 'Compre\n\n- Pera\n- Uva'],
 ])('with %j in the prompt box, adding %j gives %j', (written, text, now) => {
-  expect(below(written, text)).toBe(now)
+  expect(appendOnce(written, text)).toBe(now)
 })

@@ -1,10 +1,10 @@
-import { leadFocus } from '../kernel/focus'
+import { focusUnlessTyping } from '../kernel/focus'
 import { redraw, redrawNow } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
-import { changeDraft, draftOf, keepTyped } from '../threads/drafts'
+import { changeDraft, draftOf, saveTypedText } from '../threads/drafts'
 import type { ChatMessage } from '../threads/message'
-import { keepPromptSoon } from '../threads/open'
+import { saveDraftSoon } from '../threads/open'
 import { activeThread, type Thread } from '../threads/thread'
 
 /** A prompt that is being sent. */
@@ -14,11 +14,11 @@ export interface Prompt {
   /** The message that the prompt becomes in the thread. */
   message: ChatMessage
   /** Written by the program, as for a button: text that looks like a command isn't one. */
-  isMade?: boolean
+  isByProgram?: boolean
   /** Sent from the prompt box, with the files and other parts that are waiting there. */
   isTyped?: boolean
   /** The caller wants an answer in words, so no plan is begun. */
-  isDirect?: boolean
+  isWithoutPlan?: boolean
   /** No web search: the prompt must not reach anybody but the model. */
   isUnsearched?: boolean
   /** The name of the entry of `promptRoutes` that has to handle the prompt, if the caller wants a certain one. */
@@ -46,7 +46,7 @@ export const hasPrompt = (thread?: Thread) =>
 export const promptField = () => document.getElementById('promptInput') as HTMLTextAreaElement | null
 
 /** Adds a text below what is written already, but only once, in case of a double click. */
-export const below = (written: string, text: string) => {
+export const appendOnce = (written: string, text: string) => {
   const before = written.trimEnd()
   return `\n\n${before}`.endsWith(`\n\n${text}`) ? before : [before, text].filter(Boolean).join('\n\n')
 }
@@ -56,28 +56,28 @@ export type FillPrompt = (text: string) => void
 
 /** Adds a text to a thread's next prompt, for the person to go on with. */
 export const fillPrompt = (text: string, thread = activeThread()) => {
-  const now = below(thread ? writtenIn(thread) : state.promptText, text)
-  if (thread !== activeThread()) return changeDraft(thread!.id, { text: now })
-  state.promptText = now
-  keepPromptSoon()
+  const newText = appendOnce(thread ? promptTextOf(thread) : state.promptText, text)
+  if (thread !== activeThread()) return changeDraft(thread!.id, { text: newText })
+  state.promptText = newText
+  saveDraftSoon()
   redrawNow()
   const field = promptField()
-  if (leadFocus(field)) field!.setSelectionRange(state.promptText.length, state.promptText.length)
+  if (focusUnlessTyping(field)) field!.setSelectionRange(state.promptText.length, state.promptText.length)
 }
 
 /** The text in a thread's prompt box, or its draft if another thread is open. */
-export const writtenIn = (thread: Thread) => (thread === activeThread() ? state.promptText : draftOf(thread.id).text)
+export const promptTextOf = (thread: Thread) => (thread === activeThread() ? state.promptText : draftOf(thread.id).text)
 
 /** Whether a prompt that had to wait is still in the prompt box. If the person has removed it meanwhile, it isn't sent. */
-export const stillStands = (thread: Thread, text: string) =>
-  text ? writtenIn(thread).includes(text) : promptParts.rows.some(part => !part.isExtra && part.waits(thread))
+export const isStillInPromptBox = (thread: Thread, text: string) =>
+  text ? promptTextOf(thread).includes(text) : promptParts.rows.some(part => !part.isExtra && part.waits(thread))
 
 /** Removes a sent prompt from the prompt box. Text that was typed since then stays. */
-export const clearPrompt = (thread: Thread, taken = state.promptText) => {
-  const left = writtenIn(thread).replace(taken, '').trimStart()
+export const clearPrompt = (thread: Thread, sent = state.promptText) => {
+  const remaining = promptTextOf(thread).replace(sent, '').trimStart()
   if (thread === activeThread()) {
-    state.promptText = left
-    keepTyped(thread.id, left)
-  } else changeDraft(thread.id, { text: left })
+    state.promptText = remaining
+    saveTypedText(thread.id, remaining)
+  } else changeDraft(thread.id, { text: remaining })
   redraw()
 }

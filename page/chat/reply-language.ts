@@ -1,4 +1,4 @@
-import { LANGUAGES, replyIn, valuesIn } from '../../common/reply-language'
+import { jsonLanguageRule, LANGUAGES, languageRule } from '../../common/reply-language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 
@@ -8,6 +8,6 @@ export const aiLanguage = () => {
   return LANGUAGES.find(language => language === chosen) ?? 'pt'
 }
 
-export const i18nAiDirective = () => replyIn(aiLanguage())
+export const i18nAiDirective = () => languageRule(aiLanguage())
 
-export const aiLangSuffix = () => valuesIn(aiLanguage())
+export const aiLangSuffix = () => jsonLanguageRule(aiLanguage())

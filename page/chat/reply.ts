@@ -1,84 +1,91 @@
 import { now } from '../kernel/clock'
-import { failure, t } from '../kernel/language'
+import { t, translatedError } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
-import { clockOf } from '../threads/changes'
-import { type ChatMessage, cutShort, hasFailed, newAnswer, replaceFields } from '../threads/message'
+import { changeTimeOf } from '../threads/changes'
+import { type ChatMessage, hasFailed, incompleteFields, newAnswer, replaceFields } from '../threads/message'
 import { activeThread, addLog, type Thread } from '../threads/thread'
-import { askAside, callLocalLLM, callLocalLLMStream } from './client'
-import { cutFailure, explained, ownWords, type RequestError } from './errors'
-import { type ApiMessage, apiMessagesChatComDiretivas, askWithLess, construirApiMessagesChat } from './history'
-import { updateStreamingBubble, updateTrackerLive } from './live'
+import { callLocalLLM, callLocalLLMStream, runSideJob } from './client'
+import { cutFailure, lastingFailure, type RequestError, readableError } from './errors'
+import { updateStreamingBubble, updateTrackerLive } from './growing-text'
+import {
+  type ApiMessage,
+  apiMessagesChatComDiretivas,
+  askWithShorterHistory,
+  construirApiMessagesChat,
+} from './history'
+import { holdScroll, scrollToMessage, settleScroll } from './message-lists'
 import { progressLine } from './progress'
 import type { Prompt } from './prompt'
 import type { ModelRequest } from './request'
-import { goTo, settle, standStill } from './shown'
 import { showStatus } from './status'
 import { maybeGenerateResumo } from './summary'
-import { answerFollowers, type Turn, takeTurn } from './turn'
+import { answerFollowUps, type Turn, takeTurn } from './turn'
 
-const tellFailure = (error: Error): never => {
-  throw explained(error)
+const throwReadable = (error: Error): never => {
+  throw readableError(error)
 }
 
 /** Throws what people read when the second try after an empty reply has failed. */
-const tellFailureAgain = (error: Error): never => {
-  if (error.name === 'AbortError' || ownWords(error)) return tellFailure(error)
+const throwRetryFailure = (error: Error): never => {
+  if (error.name === 'AbortError' || lastingFailure(error)) return throwReadable(error)
   const erro = (error as RequestError).words ?? error.message
-  throw failure('A IA leu o arquivo, mas a continuação falhou: {erro}', { erro })
+  throw translatedError('A IA leu o arquivo, mas a continuação falhou: {erro}', { erro })
 }
 
-/** Streams a model's reply into a message, below the text that this has already. */
-const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Promise<Partial<ChatMessage>> => {
+/** Streams a model's reply into a message, below the text that the message already has. */
+const streamReply = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Promise<Partial<ChatMessage>> => {
   const { request, signal } = turn
-  const { content: head = '' } = message
-  const arrived: Partial<ChatMessage> = {}
-  let goOn = () => {}
-  const listening = {
+  const { content: existingText = '' } = message
+  const fields: Partial<ChatMessage> = {}
+  let hidePause = () => {}
+  const callbacks = {
     signal,
     onRest(seconds: number) {
-      goOn()
+      hidePause()
       const text = t('A API deste modelo pede uma pausa. A resposta vem em seguida.')
       const view = () => progressLine({ icon: 'hourglass', text, began, eta: seconds })
       const began = Date.now()
-      goOn = showStatus({ thread: turn.thread, view })
-      setTimeout(goOn, seconds * 1000)
+      hidePause = showStatus({ thread: turn.thread, view })
+      setTimeout(hidePause, seconds * 1000)
     },
     onChunk(text: string) {
       if (!turn.stands()) return
-      updateStreamingBubble(message, head + text)
+      updateStreamingBubble(message, existingText + text)
       turn.grew()
     },
     onReasoning(reasoning: string) {
       if (!turn.stands()) return
-      arrived.reasoning = reasoning
+      fields.reasoning = reasoning
       updateTrackerLive(message, reasoning)
       turn.grew()
     },
   }
-  const { text, sources, knowledge, cut } = await askWithLess(request, history, shorter =>
-    callLocalLLMStream(shorter, request, listening),
+  const { text, sources, knowledge, cut } = await askWithShorterHistory(request, history, shorter =>
+    callLocalLLMStream(shorter, request, callbacks),
   )
-    .catch(tellFailure)
-    .finally(() => goOn())
-  arrived.content = head + text
+    .catch(throwReadable)
+    .finally(() => hidePause())
+  fields.content = existingText + text
   const isEmpty = !text.trim()
   if (isEmpty && cut === 'content_filter') throw cutFailure(cut)
-  if (!isEmpty && cut) Object.assign(arrived, cutShort(cutFailure(cut)))
-  if (sources) arrived.sources = sources
-  if (knowledge) arrived.knowledge = knowledge
+  if (!isEmpty && cut) Object.assign(fields, incompleteFields(cutFailure(cut)))
+  if (sources) fields.sources = sources
+  if (knowledge) fields.knowledge = knowledge
   if (isEmpty && turn.stands()) {
-    const whole = await askWithLess(request, history, shorter => callLocalLLM(shorter, request, signal)).catch(
-      tellFailureAgain,
-    )
-    arrived.content = head + whole
-    if (!whole.trim()) {
-      throw failure('A IA leu o arquivo, mas não retornou conteúdo. Tente pedir novamente ou selecione outro modelo.')
+    const retriedText = await askWithShorterHistory(request, history, shorter =>
+      callLocalLLM(shorter, request, signal),
+    ).catch(throwRetryFailure)
+    fields.content = existingText + retriedText
+    if (!retriedText.trim()) {
+      throw translatedError(
+        'A IA leu o arquivo, mas não retornou conteúdo. Tente pedir novamente ou selecione outro modelo.',
+      )
     }
   }
-  return arrived
+  return fields
 }
 
 /**
@@ -94,8 +101,8 @@ export const write = (
   turn.write(
     message,
     async () => {
-      const agent = await services.agent?.workFor(turn)
-      return (agent ?? listen)(turn, history(!!agent), message)
+      const agent = await services.agent?.agentFor(turn)
+      return (agent ?? streamReply)(turn, history(!!agent), message)
     },
     old,
   )
@@ -104,30 +111,32 @@ export const write = (
 const summarise = ({ request, message }: { request: ModelRequest; message: ChatMessage }) => {
   if (request.thread !== activeThread()) return
   const ask = async (asked: string, reply: string) => {
-    const answer = await askAside({ job: 'sentence', asked, reply }, request)
+    const answer = await runSideJob({ job: 'sentence', asked, reply }, request)
     // The sentence is inserted above the reply's buttons, which must not move while the pointer is on them.
     while (document.querySelector('.bubble-actions:hover')) {
       await new Promise(done => addEventListener('pointerover', done, { once: true }))
     }
-    standStill(request.thread!)
+    holdScroll(request.thread!)
     return answer
   }
-  return maybeGenerateResumo(request.thread!, message, ask).then(() => redraw(() => settle(request.thread!)))
+  return maybeGenerateResumo(request.thread!, message, ask).then(() => redraw(() => settleScroll(request.thread!)))
 }
-answerFollowers.add({ name: 'summary', order: 20, follow: summarise })
+answerFollowUps.add({ name: 'summary', order: 20, follow: summarise })
 
 const whyNoModel = (provider: string) => {
   const { label, modelsRefreshError, modelsRefreshValues } = state.llmProviders?.find(({ id }) => id === provider) ?? {}
   return modelsRefreshError
-    ? failure(`${label}: {erro}`, { erro: { text: modelsRefreshError, values: modelsRefreshValues } })
-    : failure('Nenhum provedor ou modelo de IA configurado. Vá em Configurações e configure um provedor com modelos.')
+    ? translatedError(`${label}: {erro}`, { erro: { text: modelsRefreshError, values: modelsRefreshValues } })
+    : translatedError(
+        'Nenhum provedor ou modelo de IA configurado. Vá em Configurações e configure um provedor com modelos.',
+      )
 }
 
 /** Requests in a model's reply, such as for a file. `fulfil` adds the result to the thread; if it does, the model continues. */
-export const replyWishes = newTable<Row & { fulfil(turn: Turn, reply: ChatMessage): Promise<boolean> }>()
+export const replyRequests = newTable<Row & { fulfil(turn: Turn, reply: ChatMessage): Promise<boolean> }>()
 
-const fulfilled = async (turn: Turn, message: ChatMessage) => {
-  for (const wish of replyWishes.rows) if (await wish.fulfil(turn, message)) return !turn.signal.aborted
+const fulfilRequests = async (turn: Turn, message: ChatMessage) => {
+  for (const wish of replyRequests.rows) if (await wish.fulfil(turn, message)) return !turn.signal.aborted
   return false
 }
 
@@ -146,7 +155,7 @@ export const requestAIResponse = ({ thread, isUnsearched }: Prompt, directive?: 
       const history = (forAgent: boolean) => apiMessagesChatComDiretivas(thread, directive, forAgent, before)
       if (!(await write(turn, history, message))) return null
       addLog(thread, 'comment', 'Resposta recebida')
-      if (!(await fulfilled(turn, message))) return message
+      if (!(await fulfilRequests(turn, message))) return message
     }
   })
 
@@ -155,25 +164,25 @@ export const requestAIResponse = ({ thread, isUnsearched }: Prompt, directive?: 
  * instructions as the first time.
  */
 export const requestNewResponse = async (message: ChatMessage, thread: Thread) => {
-  const repeats = hasFailed(message)
+  const isRetry = hasFailed(message)
   const answer = async (turn: Turn) => {
     const before = thread.messages.slice(0, thread.messages.indexOf(message))
     const history = (forAgent: boolean) =>
-      repeats
+      isRetry
         ? apiMessagesChatComDiretivas(thread, '', forAgent, before)
         : construirApiMessagesChat(thread, before, !forAgent)
     if (!construirApiMessagesChat(thread, before).some(one => one.role === 'user')) return null
-    const old = repeats ? undefined : { ...message }
+    const old = isRetry ? undefined : { ...message }
     const { mid, role } = message
     // The new answer counts as a later version of the old one, so it starts with that one's time.
-    const changedTs = clockOf(message)
+    const changedTs = changeTimeOf(message)
     replaceFields(message, { mid, role, content: '', ts: now(), changedTs })
     // The new answer begins where the old one did, often far above the button that the person has clicked.
-    if (message !== thread.messages.at(-1)) redraw(() => goTo(thread, message))
+    if (message !== thread.messages.at(-1)) redraw(() => scrollToMessage(thread, message))
     if (!(await write(turn, history, message, old))) return null
     addLog(thread, 'comment', 'Nova resposta gerada')
-    // `answerFollowers` have not run for a failed or partial answer, so they run for the new one.
-    if (repeats || old?.failure) return message
+    // `answerFollowUps` have not run for a failed or partial answer, so they run for the new one.
+    if (isRetry || old?.failure) return message
     void summarise({ request: turn.request, message })
     return null
   }

@@ -32,7 +32,7 @@ export interface ModelRequest {
 }
 
 /** The request settings of a thread, as selected now. `work` is for a kind of work that may have its own AI in the account. */
-export const fixRequest = (thread: Thread | null, work?: AiMode): ModelRequest => {
+export const requestFor = (thread: Thread | null, work?: AiMode): ModelRequest => {
   const provider = providerFor(thread)
   const channel = provider?.provider === 'local' ? 'local' : 'cloud'
   const mode = (thread ? thread.mode : state.currentMode) ?? 'texto'
@@ -51,8 +51,8 @@ export const fixRequest = (thread: Thread | null, work?: AiMode): ModelRequest =
   }
   // The account may have a separate AI for code, too. It never replaces the person's own server.
   const kind = work ?? (mode === 'codigo' ? mode : undefined)
-  const own = kind && channel === 'cloud' ? aiModo(kind) : null
-  if (!own?.p) return request
-  const chosen = state.localSettings.providers.find(one => one.provider === own.p)
-  return { ...request, provider: own.p, model: own.m || modeloCatalogoValido(chosen), temperature: undefined }
+  const modeAi = kind && channel === 'cloud' ? aiModo(kind) : null
+  if (!modeAi?.p) return request
+  const chosen = state.localSettings.providers.find(one => one.provider === modeAi.p)
+  return { ...request, provider: modeAi.p, model: modeAi.m || modeloCatalogoValido(chosen), temperature: undefined }
 }

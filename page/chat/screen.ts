@@ -1,11 +1,11 @@
-import { onAccount } from '../account/lifetime'
-import { inTab } from '../kernel/kept'
+import { addAccountHooks } from '../account/lifecycle'
+import { tabValue } from '../kernel/local-storage'
 import { html } from '../kernel/markup'
 import { screens, showScreen } from '../kernel/screen'
 import { state } from '../kernel/state'
 import { newTable, type Piece, pieces } from '../kernel/table'
-import { bringThread } from '../threads/load'
-import { continueThread, onThreadChange } from '../threads/open'
+import { loadThread } from '../threads/load'
+import { continueThread, onActiveThreadChange } from '../threads/open'
 import { activeThread } from '../threads/thread'
 import { chatHeader } from './header'
 import './header-folder'
@@ -18,13 +18,14 @@ export const conversationHead = newTable<Piece>()
 export const conversationSide = newTable<Piece>()
 
 /** The thread that this tab shows, to reopen it after a reload. */
-const shown = inTab('vx_resume_thread')
+const lastThreadId = tabValue('vx_resume_thread')
 
-const remember = () => shown.set(state.view === 'chat' && state.activeThreadId != null ? `${state.activeThreadId}` : '')
+const remember = () =>
+  lastThreadId.set(state.view === 'chat' && state.activeThreadId != null ? `${state.activeThreadId}` : '')
 
 /** Reopens the tab's thread after a reload. Resolves to whether there was one. */
 const resume = async () => {
-  const thread = await bringThread(Number(shown.get()))
+  const thread = await loadThread(Number(lastThreadId.get()))
   if (!thread || thread.archived || state.view !== 'grid') return false
   continueThread(thread.id)
   return true
@@ -40,5 +41,5 @@ screens.add({
   enter: remember,
   leave: remember,
 })
-onThreadChange(remember)
-onAccount({ name: 'resume', order: 50, recall: resume, shown: resume, end: () => showScreen('grid') })
+onActiveThreadChange(remember)
+addAccountHooks({ name: 'resume', order: 50, restore: resume, shown: resume, end: () => showScreen('grid') })

@@ -4,17 +4,17 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newMessage } from '../threads/message'
 import { type Thread, wholeThread } from '../threads/thread'
-import type { Listening } from './client'
+import type { ReplyListener } from './client'
 import { sendPrompt } from './send'
 import { newReply } from './stream'
 
 vi.mock('../kernel/announce')
 
 /** How the model answers. `signal` is aborted when the person stops the answer. */
-let answer: (listening: Listening) => Promise<string>
+let answer: (listening: ReplyListener) => Promise<string>
 vi.mock('./client', () => ({
   callLocalLLM: async () => '',
-  callLocalLLMStream: async (_: unknown, __: unknown, listening: Listening) => ({
+  callLocalLLMStream: async (_: unknown, __: unknown, listening: ReplyListener) => ({
     ...newReply(),
     text: await answer(listening),
   }),

@@ -1,29 +1,29 @@
 import { now } from '../kernel/clock'
-import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
+import { coopToast } from '../kernel/toast'
 import { needsKind } from '../threads/kind'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { beginOpenChat } from '../threads/open'
-import { sayIn } from '../threads/say'
+import { putMessage } from '../threads/put-message'
 import { activeThread, addLog, dateText, type Thread } from '../threads/thread'
-import { stoppedEarly } from './errors'
+import { stoppedText } from './errors'
 import { asksForKind, exigirEscolhaDeTipo } from './kind-chooser'
-import { clearPrompt, hasPrompt, type Prompt, promptParts, stillStands } from './prompt'
+import { followEnd } from './message-lists'
+import { clearPrompt, hasPrompt, isStillInPromptBox, type Prompt, promptParts } from './prompt'
 import { requestAIResponse } from './reply'
-import { followEnd } from './shown'
-import { type Outcome, tellTaken, waitForReply } from './turn'
+import { type Outcome, tellBusy, waitForReplyText } from './turn'
 
 /** Why a prompt isn't accepted, as people read it; or its answer, if something other than a model gives that. */
-type Kept = string | { answer: Promise<Outcome> }
+type GateResult = string | { answer: Promise<Outcome> }
 
 /**
  * The checks before a prompt is added to its thread, in this order: 10 to 30 whether prompts are allowed at all, 40 the thread's
- * kind, 50 commands that no model answers, 60 the turn in a room. Nothing reaches a model before.
+ * kind, 50 commands that no model answers, 60 the turn in a room. Nothing reaches a model before all have passed.
  */
 export const promptGates = newTable<
-  Row & { keeps(prompt: Prompt): Kept | false | undefined | Promise<Kept | false | undefined> }
+  Row & { keeps(prompt: Prompt): GateResult | false | undefined | Promise<GateResult | false | undefined> }
 >()
 
 promptGates.add({
@@ -58,12 +58,12 @@ promptRoutes.add({
 })
 
 /** What features do after a prompt was sent, in the background. */
-export const promptFollowers = newTable<Row & { follow(prompt: Prompt): unknown }>()
+export const promptFollowUps = newTable<Row & { follow(prompt: Prompt): unknown }>()
 
 /** Adds a command that no model answers to its thread, and so to its room. */
-export const sayCommand = ({ thread, text, message, isTyped }: Prompt) => {
+export const addCommand = ({ thread, text, message, isTyped }: Prompt) => {
   followEnd(thread)
-  sayIn(thread, message)
+  putMessage(thread, message)
   if (isTyped) clearPrompt(thread, text)
 }
 
@@ -74,41 +74,41 @@ const inShort = (text: string) => {
 }
 
 /** Whether a prompt is passing the gates. No other one is accepted meanwhile. */
-let asking = false
+let isAtGates = false
 
-const atGates = async (prompt: Prompt) => {
-  asking = true
+const passGates = async (prompt: Prompt) => {
+  isAtGates = true
   try {
     for (const gate of promptGates.rows) {
-      const kept = await gate.keeps(prompt)
-      if (kept) return kept
+      const result = await gate.keeps(prompt)
+      if (result) return result
     }
   } finally {
-    asking = false
+    isAtGates = false
   }
 }
 
-/** Sends a prompt, and resolves to its outcome. If the prompt isn't accepted, `refused` gets the reason. */
-const submit = async (prompt: Prompt, refused?: (reason: string) => void): Promise<Outcome> => {
+/** Sends a prompt, and resolves to its outcome. If the prompt isn't accepted, `onRefusal` gets the reason. */
+const submit = async (prompt: Prompt, onRefusal?: (reason: string) => void): Promise<Outcome> => {
   const { thread, text, message, isTyped } = prompt
   const refuse = (reason: string) => {
-    refused?.(reason)
+    onRefusal?.(reason)
     return { reason }
   }
-  if (asking || state.answering) return refuse(waitForReply())
-  const kept = await atGates(prompt)
-  if (typeof kept === 'string') return refuse(kept)
-  if (kept) return kept.answer
-  if (!state.threads.includes(thread)) return { reason: stoppedEarly() }
+  if (isAtGates || state.answering) return refuse(waitForReplyText())
+  const result = await passGates(prompt)
+  if (typeof result === 'string') return refuse(result)
+  if (result) return result.answer
+  if (!state.threads.includes(thread)) return { reason: stoppedText() }
   if (state.answering) {
     // Another answer has begun while the gates waited for the room.
     services.coop?.coopReleaseTurn()
-    return refuse(waitForReply())
+    return refuse(waitForReplyText())
   }
 
-  if (isTyped && !stillStands(thread, text)) {
+  if (isTyped && !isStillInPromptBox(thread, text)) {
     services.coop?.coopReleaseTurn()
-    return { reason: stoppedEarly() }
+    return { reason: stoppedText() }
   }
 
   if (isTyped) for (const part of promptParts.rows) if (part.waits(thread)) part.join(prompt)
@@ -119,18 +119,18 @@ const submit = async (prompt: Prompt, refused?: (reason: string) => void): Promi
   // People want to see what they have sent, wherever they were reading.
   followEnd(thread)
   thread.updatedAt = time
-  sayIn(thread, message)
+  putMessage(thread, message)
   if (isTyped) clearPrompt(thread, text)
-  for (const { follow } of promptFollowers.rows) void follow(prompt)
-  const way = prompt.route ? promptRoutes.get(prompt.route) : promptRoutes.rows.find(route => route.takes(prompt))
-  return way!.run(prompt)
+  for (const { follow } of promptFollowUps.rows) void follow(prompt)
+  const route = prompt.route ? promptRoutes.get(prompt.route) : promptRoutes.rows.find(route => route.takes(prompt))
+  return route!.run(prompt)
 }
 
 const promptFor = (thread: Thread, text: string, fields?: Partial<ChatMessage>): Prompt => ({
   thread,
   text,
   message: newMessage({ ...fields, role: 'user', content: text, ts: now() }),
-  isMade: !!fields,
+  isByProgram: !!fields,
 })
 
 /**
@@ -143,26 +143,26 @@ export const sendPrompt = async (
   files: string[] = [],
   isUnsearched = false,
 ): Promise<Outcome> => {
-  const prompt: Prompt = { ...promptFor(thread, text.trim()), isDirect: true, isUnsearched }
+  const prompt: Prompt = { ...promptFor(thread, text.trim()), isWithoutPlan: true, isUnsearched }
   if (files.length) await services.documents?.attach(prompt, files)
   return submit(prompt)
 }
 
 /** Sends a prompt by a certain route, whatever the thread's mode. Text that looks like a command isn't one. */
-export const sendAlong = (route: string, thread: Thread, text: string): Promise<Outcome> =>
-  submit({ ...promptFor(thread, text.trim()), isMade: true, route })
+export const sendByRoute = (route: string, thread: Thread, text: string): Promise<Outcome> =>
+  submit({ ...promptFor(thread, text.trim()), isByProgram: true, route })
 
-const tellRefusal = (reason: string) => (state.answering ? tellTaken() : coopToast(reason))
+const tellRefusal = (reason: string) => (state.answering ? tellBusy() : coopToast(reason))
 
 /** Sends a button's text as the person's prompt. `fields` are added to its message. */
-export const sendWords = (thread: Thread, text: string, fields?: Partial<ChatMessage>) =>
+export const sendButtonText = (thread: Thread, text: string, fields?: Partial<ChatMessage>) =>
   submit(promptFor(thread, text.trim(), fields), tellRefusal)
 
 /** Sends the contents of the prompt box. They stay there if they are refused, or while the thread is being answered. */
 export const sendMessage = async () => {
   const open = activeThread()
-  if (asking || (open && state.answering === open) || !hasPrompt(open)) return
-  if (state.answering) return tellTaken()
+  if (isAtGates || (open && state.answering === open) || !hasPrompt(open)) return
+  if (state.answering) return tellBusy()
   const thread = open ?? beginOpenChat()
   await submit({ ...promptFor(thread, state.promptText.trim()), isTyped: true }, tellRefusal)
 }

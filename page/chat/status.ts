@@ -8,16 +8,16 @@ interface StatusLine {
   view: () => unknown
 }
 
-const own = ownState('statusLines', () => ({ all: [] as StatusLine[] }))
+const moduleState = ownState('statusLines', () => ({ all: [] as StatusLine[] }))
 
-export const statusOf = (thread?: Thread) => own.all.filter(line => line.thread === thread)
+export const statusOf = (thread?: Thread) => moduleState.all.filter(line => line.thread === thread)
 
 /** Shows a line, and returns a function that removes it. */
 export const showStatus = (line: StatusLine) => {
-  own.all.push(line)
+  moduleState.all.push(line)
   redraw()
   return () => {
-    own.all = own.all.filter(one => one !== line)
+    moduleState.all = moduleState.all.filter(one => one !== line)
     redraw()
   }
 }

@@ -1,11 +1,11 @@
-import { wordsOf } from '../../common/complaint'
-import { type Cut, cutBy } from '../../common/cut'
-import { textIn } from '../../common/lines'
+import { errorMessageOf } from '../../common/api-error'
+import { type CutReason, cutReasonOf } from '../../common/cut-reason'
+import { textPieces } from '../../common/lines'
 import { isRecord } from '../../common/record'
-import { DONE, newRecords } from '../../common/records'
-import { newReading } from '../../common/reply'
-import type { Refused } from '../../common/route'
-import { failure } from '../kernel/language'
+import { DONE, newRecordParser } from '../../common/record-parser'
+import { newReplyBuilder } from '../../common/reply'
+import type { ErrorBody } from '../../common/route'
+import { translatedError } from '../kernel/language'
 import type { ChatMessage } from '../threads/message'
 import type { RequestError } from './errors'
 
@@ -13,7 +13,7 @@ import type { RequestError } from './errors'
 export interface Reply {
   text: string
   reasoning: string
-  cut: Cut | null
+  cut: CutReason | null
   /** The sources that the service has used, on the web and in the knowledge base. The last list of each kind counts. */
   sources: ChatMessage['sources'] | null
   knowledge: ChatMessage['knowledge'] | null
@@ -22,7 +22,7 @@ export interface Reply {
 export const newReply = (): Reply => ({ text: '', reasoning: '', cut: null, sources: null, knowledge: null })
 
 /** What the service adds to a model's stream. */
-export interface Note {
+export interface ServiceNote {
   velmora_sources?: Reply['sources']
   velmora_knowledge?: Reply['knowledge']
   /** Seconds for which the API takes no requests. */
@@ -31,20 +31,20 @@ export interface Note {
   velmora_unseen?: boolean
 }
 
-export const cutOff = () => failure('A resposta foi cortada no meio')
+export const cutOffError = () => translatedError('A resposta foi cortada no meio')
 
 /** The text of a response, piece by piece. */
 export const piecesOf = (body: ReadableStream<Uint8Array>) =>
-  textIn(body, error => (error.name === 'AbortError' ? error : cutOff()))
+  textPieces(body, error => (error.name === 'AbortError' ? error : cutOffError()))
 
 /** The error in a record that came instead of an answer, or in the middle of one. Errors of the service itself have `values`. */
-export const complaintOf = (record: unknown): RequestError => {
-  const { values, status, after } = record as Partial<Refused> & { status?: number }
-  const words = wordsOf(record)
-  return Object.assign(words ? failure(words, values) : cutOff(), { status, after })
+export const errorInRecord = (record: unknown): RequestError => {
+  const { values, status, after } = record as Partial<ErrorBody> & { status?: number }
+  const words = errorMessageOf(record)
+  return Object.assign(words ? translatedError(words, values) : cutOffError(), { status, after })
 }
 
-interface Hearing {
+interface StreamListener {
   /** Called whenever one of the two texts has grown. */
   grew(what: 'text' | 'reasoning'): void
   /** Called whenever anything arrives. */
@@ -54,23 +54,23 @@ interface Hearing {
 }
 
 /** Reads a streamed reply into `reply`, until the stream ends. Throws if the connection was cut or nothing has come. */
-export const readStream = async (body: ReadableStream<Uint8Array>, reply: Reply, hearing: Hearing) => {
-  const { grew, heard, rests, unseen } = hearing
-  const records = newRecords()
-  const reading = newReading()
-  const said = reading.reply
+export const readStream = async (body: ReadableStream<Uint8Array>, reply: Reply, listener: StreamListener) => {
+  const { grew, heard, rests, unseen } = listener
+  const records = newRecordParser()
+  const builder = newReplyBuilder()
+  const built = builder.reply
 
-  const tell = () => {
+  const update = () => {
     const { text, reasoning } = reply
-    Object.assign(reply, { text: said.text, reasoning: said.thoughts, cut: cutBy(said.end) })
+    Object.assign(reply, { text: built.text, reasoning: built.thoughts, cut: cutReasonOf(built.finishReason) })
     if (reply.reasoning !== reasoning) grew('reasoning')
     if (reply.text !== text) grew('text')
   }
-  const take = (record: unknown) => {
-    if (reading.take(record)?.isComplaint) throw complaintOf(record)
-    tell()
+  const handleRecord = (record: unknown) => {
+    if (builder.take(record)?.isError) throw errorInRecord(record)
+    update()
     if (!isRecord(record)) return
-    const { velmora_sources, velmora_knowledge, velmora_rest, velmora_unseen } = record as Note
+    const { velmora_sources, velmora_knowledge, velmora_rest, velmora_unseen } = record as ServiceNote
     if (velmora_sources?.length) reply.sources = velmora_sources
     if (velmora_knowledge?.length) reply.knowledge = velmora_knowledge
     if (velmora_rest) rests?.(velmora_rest)
@@ -80,13 +80,13 @@ export const readStream = async (body: ReadableStream<Uint8Array>, reply: Reply,
   for await (const piece of piecesOf(body)) {
     heard?.()
     for (const record of records.add(piece)) {
-      take(record)
+      handleRecord(record)
       // Some servers keep the connection open.
       if (record === DONE) return
     }
   }
-  records.end().forEach(take)
-  reading.finish()
-  tell()
-  if (!said.end && (records.waiting() || !reply.text)) throw cutOff()
+  records.end().forEach(handleRecord)
+  builder.finish()
+  update()
+  if (!built.finishReason && (records.waiting() || !reply.text)) throw cutOffError()
 }

@@ -5,7 +5,7 @@ import { maybeGenerateResumo } from './summary'
 
 vi.stubGlobal('document', { hidden: true })
 
-const summed = async (content: string, answer: string) => {
+const summarise = async (content: string, answer: string) => {
   const message = newMessage({ role: 'ai', content })
   const thread = wholeThread({ id: 1, messages: [newMessage({ role: 'user', content: 'Qual é?' }), message] })
   const asked: string[] = []
@@ -26,13 +26,13 @@ test.each([
   ['a failure', `Erro ao conectar: ${long}`, 0],
   ['a warning', `⚠️ ${long}`, 0],
 ])('a reply of %s', async (_, content, times) => {
-  const { asked } = await summed(content, 'Frase')
+  const { asked } = await summarise(content, 'Frase')
   expect(asked).toHaveLength(times)
 })
 
 test('a summary is stored without the quotes and markers that models put around it', async () => {
-  expect((await summed(long, '- "Uma \'frase\'." \n')).resumo).toBe("Uma 'frase'.")
-  expect((await summed(long, 'b'.repeat(300))).resumo).toHaveLength(240)
-  expect((await summed(long, '[[RESUMO]] "" ')).resumo).toBeUndefined()
-  expect((await summed(long, 'regenerated')).resumo).toBeUndefined()
+  expect((await summarise(long, '- "Uma \'frase\'." \n')).resumo).toBe("Uma 'frase'.")
+  expect((await summarise(long, 'b'.repeat(300))).resumo).toHaveLength(240)
+  expect((await summarise(long, '[[RESUMO]] "" ')).resumo).toBeUndefined()
+  expect((await summarise(long, 'regenerated')).resumo).toBeUndefined()
 })

@@ -1,23 +1,23 @@
-import { PROMPT, REPLY } from '../../common/asides'
+import { PROMPT_CHARS, REPLY_CHARS } from '../../common/side-jobs'
 import { withoutMarkers } from '../content/markers'
 import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
 
 /** Shorter replies need no summary. */
-const SHORTEST = 180
-const LONGEST = 240
+const MIN_REPLY_CHARS = 180
+const MAX_SUMMARY_CHARS = 240
 
 const needsSummary = ({ role, isHtml, isStreaming, resumo, content = '' }: ChatMessage) => {
-  const words = content.replace(/\s+/g, ' ').trim()
+  const text = content.replace(/\s+/g, ' ').trim()
   return (
     role === 'ai' &&
     !isHtml &&
     !isStreaming &&
     !resumo &&
     !/\[\[RESUMO\]\]/i.test(content) &&
-    words.length >= SHORTEST &&
-    !/^(?:⚠\uFE0F|Erro ao conectar)/.test(words)
+    text.length >= MIN_REPLY_CHARS &&
+    !/^(?:⚠\uFE0F|Erro ao conectar)/.test(text)
   )
 }
 
@@ -32,13 +32,15 @@ export const maybeGenerateResumo = async (
 ): Promise<void> => {
   const { content = '' } = message
   if (!needsSummary(message)) return
-  const asked = thread.messages
+  const prompt = thread.messages
     .slice(0, thread.messages.indexOf(message))
     .findLast(({ role, isHtml, content }) => role === 'user' && !isHtml && content?.trim())
-  const answer = await ask((asked?.content ?? '').slice(0, PROMPT), content.slice(0, REPLY)).catch(() => '')
+  const answer = await ask((prompt?.content ?? '').slice(0, PROMPT_CHARS), content.slice(0, REPLY_CHARS)).catch(
+    () => '',
+  )
   const summary = withoutMarkers(answer)
     .replace(/^["'\s-]+|["'\s]+$/g, '')
-    .slice(0, LONGEST)
+    .slice(0, MAX_SUMMARY_CHARS)
   // Meanwhile the reply may have been replaced, or another device may have added a summary.
   if (!summary || message.content !== content || !needsSummary(message) || !thread.messages.includes(message)) return
   message.resumo = summary

@@ -6,13 +6,13 @@ import { newMessage } from '../threads/message'
 import { type Thread, wholeThread } from '../threads/thread'
 import { CODE_SYSTEM_PROMPT, SYSTEM_PROMPT } from './instructions'
 import type { ModelRequest } from './request'
-import { framed, getSystemPromptForMode } from './system-prompt'
+import { getSystemPromptForMode, withSystemPrompt } from './system-prompt'
 
 const request = (thread: Partial<Thread> | null, mode = 'texto') =>
   ({ thread: thread && wholeThread(thread), mode }) as ModelRequest
 
-/** The blocks behind the mode's own prompt and the language. */
-const behind = (thread: Partial<Thread> | null) => {
+/** The blocks that follow the mode's own prompt and the language. */
+const contextOf = (thread: Partial<Thread> | null) => {
   const [, context = ''] = getSystemPromptForMode(request(thread)).split(/\n\n(?==== )/, 2)
   return context
 }
@@ -21,7 +21,7 @@ const people = (...names: string[]) => {
   services.coop = {
     coopIsActive: () => true,
     roomOf: () => 'ABCD2345',
-    othersRead: () => true,
+    isReadByOthers: () => true,
     readersOf: () => 'others',
     hostLang: () => 'es',
     coopParticipants: () => names.map(name => ({ id: name, name: name.replace('*', ''), guest: name.endsWith('*') })),
@@ -76,12 +76,12 @@ test.each<[string, Partial<Thread>, string[], string[]]>([
   ],
 ])('%s', (_, thread, held, absent) => {
   state.currentUser = { name: 'Caio', email: 'caio@exemplo.com', context: 'Gosto de tabelas.' } as User
-  for (const text of held) expect(behind(thread)).toContain(text)
-  for (const text of absent) expect(behind(thread)).not.toContain(text)
+  for (const text of held) expect(contextOf(thread)).toContain(text)
+  for (const text of absent) expect(contextOf(thread)).not.toContain(text)
 })
 
 test('a thread without anything of its own adds no block', () => {
-  expect(behind({ userContext: { name: '', context: ' ' } })).toBe('')
+  expect(contextOf({ userContext: { name: '', context: ' ' } })).toBe('')
 })
 
 test('in a room, the model is told who speaks, and nothing that only one person may read', () => {
@@ -104,7 +104,7 @@ test('in a room, the model is told who speaks, and nothing that only one person 
 })
 
 test('language and date come last in a request', () => {
-  const list = framed([{ role: 'user', content: 'Oi' }], request({}))
+  const list = withSystemPrompt([{ role: 'user', content: 'Oi' }], request({}))
   expect(list.map(({ role, content }) => `${role} ${content.slice(0, 12)}`)).toEqual([
     'system Você é o Vel',
     'user Oi',

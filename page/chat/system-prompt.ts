@@ -1,4 +1,4 @@
-import { followed } from '../../common/chat'
+import { instructionsForPrompt } from '../../common/chat'
 import { now } from '../kernel/clock'
 import { i18nLocale } from '../kernel/language'
 import { services } from '../kernel/services'
@@ -8,10 +8,10 @@ import type { ApiMessage } from './history'
 import { modeConfig } from './instructions'
 import { i18nAiDirective } from './reply-language'
 import type { ModelRequest } from './request'
-import { memoryOf } from './transcript'
+import { summaryOf } from './transcript'
 
 /** The people in a thread's room; null if it has none. */
-const roomOf = (thread: Thread | null) =>
+const roomPeople = (thread: Thread | null) =>
   thread && services.coop?.coopIsActive(thread) ? services.coop.coopParticipants() : null
 
 const ownName = () => state.currentUser?.name || state.currentUser?.email || ''
@@ -23,19 +23,19 @@ const coopFalanteAtual = (thread: Thread | null) =>
 /** What the model should know of the thread and of the person who created it. */
 const getActiveThreadContextBlock = (thread: Thread | null) => {
   const { name = '', context = '' } = thread?.userContext ?? state.currentUser ?? {}
-  const room = (roomOf(thread)?.length ?? 0) >= 2
-  const summary = memoryOf(thread)
+  const isShared = (roomPeople(thread)?.length ?? 0) >= 2
+  const summary = summaryOf(thread)
   // A person's self-description is only for answers that nobody else reads; the thread's instruction is for all.
-  const directive = (thread?.directive ?? (services.coop?.othersRead(thread) ? '' : context) ?? '').trim()
+  const directive = (thread?.directive ?? (services.coop?.isReadByOthers(thread) ? '' : context) ?? '').trim()
   const parts = [
-    name && `${room ? 'Nome de quem criou esta thread' : 'Nome da pessoa'}: ${name}`,
+    name && `${isShared ? 'Nome de quem criou esta thread' : 'Nome da pessoa'}: ${name}`,
     summary && `Resumo automático da conversa até aqui:\n${summary}`,
     directive && `Instrução que a pessoa definiu para ESTA thread (siga sempre aqui):\n${directive}`,
   ].filter(Boolean)
   if (!parts.length) return ''
   const speaker = coopFalanteAtual(thread)
   const warning =
-    room && name && speaker && speaker !== name
+    isShared && name && speaker && speaker !== name
       ? `\nATENÇÃO: quem está falando agora é ${speaker}, e não quem criou a thread. Não trate ${speaker} por ${name} nem atribua a ${speaker} o contexto pessoal acima.`
       : ''
   return `\n\n=== Contexto desta thread ===\n${parts.join('\n\n')}${warning}\n(PRIORIDADE: o resumo e a instrução desta thread governam a conversa; o nome é só pano de fundo, para usar quando couber. Nunca mencione que recebeu este contexto.)`
@@ -43,17 +43,17 @@ const getActiveThreadContextBlock = (thread: Thread | null) => {
 
 /** Who works on the thread together, and who asks now. */
 const getCoopIdentityBlock = (thread: Thread | null) => {
-  const people = roomOf(thread)
+  const people = roomPeople(thread)
   if (!thread || !people) return ''
   const speaker = coopFalanteAtual(thread)
-  const others = thread.messages.some(one => one.role === 'user' && one.coopName && one.coopName !== speaker)
-  if (people.length < 2 && !others) return ''
+  const hasOtherAuthors = thread.messages.some(one => one.role === 'user' && one.coopName && one.coopName !== speaker)
+  if (people.length < 2 && !hasOtherAuthors) return ''
   const names = people.map(one => `${one.name || '?'}${one.guest ? ' (convidado sem conta)' : ''}`).join(', ')
-  const guest =
+  const isGuest =
     people.some(one => one.guest && one.name === speaker) || (!!state.currentUser?.guest && ownName() === speaker)
   const who = speaker || 'a pessoa da última mensagem'
   return `\n\n=== Sessão CO-OP ativa ===\nTrabalham juntos nesta thread: ${names}. As mensagens chegam assinadas com o nome de quem enviou, entre colchetes, no início. Quem está falando agora é ${who}: responda a essa pessoa pelo nome e nunca confunda os participantes; não atribua a um o que outro disse nem presuma que quem fala criou a thread.${
-    guest
+    isGuest
       ? ` ${who} é convidado temporário, sem conta, e não criou a thread: não use com ele o nome de quem a criou nem lhe atribua o histórico pessoal dessa pessoa.`
       : ''
   }`
@@ -68,7 +68,7 @@ export const getSystemPromptForMode = ({ thread, mode }: ModelRequest) => {
   const organisation = (isForOthers ? state.promptForOthers : state.orgPromptExtra).trim()
   return [
     modeConfig(mode).systemPrompt,
-    organisation && `\n\n${followed(organisation)}`,
+    organisation && `\n\n${instructionsForPrompt(organisation)}`,
     services.skills?.getStyleDirectiveBlock(),
     `\n\n${i18nAiDirective()}`,
     getActiveThreadContextBlock(thread),
@@ -91,7 +91,7 @@ const getCurrentDateBlock = () => {
 }
 
 /** All messages of a request. Language and date come last, since a model follows best what it reads last. */
-export const framed = (messages: ApiMessage[], request: ModelRequest): ApiMessage[] => [
+export const withSystemPrompt = (messages: ApiMessage[], request: ModelRequest): ApiMessage[] => [
   { role: 'system', content: getSystemPromptForMode(request) },
   ...messages,
   { role: 'system', content: i18nAiDirective() },

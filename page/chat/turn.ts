@@ -1,34 +1,34 @@
 import type { AiMode } from '../../common/models'
 import { announce } from '../kernel/announce'
-import { failure, t } from '../kernel/language'
+import { t, translatedError } from '../kernel/language'
 import { redraw } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
-import { onRemoval } from '../threads/actions'
+import { coopToast } from '../kernel/toast'
+import { onThreadRemoval } from '../threads/actions'
 import { autoTagThread } from '../threads/auto-tags'
 import { enforceThreadChannel } from '../threads/kind'
 import {
-  breakOff,
+  beginWriting,
   type ChatMessage,
-  closeMessage,
-  cutShort,
-  failed,
+  endWriting,
+  failureFields,
   failureOf,
   hasFailed,
+  incompleteFields,
+  interruptMessage,
   newAnswer,
-  openMessage,
   replaceFields,
 } from '../threads/message'
 import { continueThread } from '../threads/open'
-import { sayIn } from '../threads/say'
-import { onNewsOf, saveThread, storeMessages, storeThread } from '../threads/store'
+import { putMessage } from '../threads/put-message'
+import { onRemoteChange, saveThread, storeMessages, storeThread } from '../threads/store'
 import { activeThread, isVault, type Thread } from '../threads/thread'
 import { stopRequests } from './client'
-import { type RequestError, stopped, stoppedEarly, unlessClosing } from './errors'
-import { fixRequest, type ModelRequest } from './request'
-import { listsOf } from './shown'
+import { type RequestError, stoppedError, stoppedText, waitIfClosing } from './errors'
+import { listsOf } from './message-lists'
+import { type ModelRequest, requestFor } from './request'
 import { versions } from './versions'
 
 declare module '../kernel/state' {
@@ -44,7 +44,7 @@ export interface Turn {
   thread: Thread
   /** Where its requests go, fixed when the turn began. */
   request: ModelRequest
-  /** Ends with Stop. */
+  /** Aborted when the answer is stopped. */
   signal: AbortSignal
   /** False once the person has signed out: whatever the work brings after that is dropped. */
   stands(): boolean
@@ -64,16 +64,16 @@ type Work = (turn: Turn) => Promise<ChatMessage | null | undefined>
 /** How a turn ended: with an answer, perhaps a partial one, or with the reason for having none, as people read it. */
 export type Outcome = { reply: ChatMessage; reason?: undefined } | { reply?: undefined; reason: string }
 
-/** A complete answer, as `answerFollowers` get it. */
-export interface Answered {
+/** A complete answer, as `answerFollowUps` get it. */
+export interface CompleteAnswer {
   request: ModelRequest
   message: ChatMessage
 }
 
 /** What features do with each complete answer once it is stored, in the background. */
-export const answerFollowers = newTable<Row & { follow(answered: Answered): unknown }>()
+export const answerFollowUps = newTable<Row & { follow(answered: CompleteAnswer): unknown }>()
 
-interface Running {
+interface RunningTurn {
   thread: Thread
   abort: AbortController
   saving?: ReturnType<typeof setTimeout>
@@ -83,10 +83,10 @@ interface Running {
 }
 
 /** This window's turn. Work that wakes up and no longer finds its own turn here has outlived a sign-out. */
-let running: Running | null = null
+let running: RunningTurn | null = null
 
 /** The messages of a thread that are still being written. */
-const openIn = ({ messages }: Thread) => messages.filter(({ isStreaming }) => isStreaming)
+const unfinishedIn = ({ messages }: Thread) => messages.filter(({ isStreaming }) => isStreaming)
 
 /** Stops the running turn, or only one in the given thread. The text that has arrived stays. */
 export const abortAIStream = (thread = running?.thread) => {
@@ -94,26 +94,26 @@ export const abortAIStream = (thread = running?.thread) => {
 }
 
 /** Stops an answer that was hidden while it is being written, along with any question that it asks the person. */
-export const stopHidden = (thread: Thread) => {
-  if (openIn(thread).some(({ inactive }) => inactive)) abortAIStream(thread)
+export const stopIfHidden = (thread: Thread) => {
+  if (unfinishedIn(thread).some(({ inactive }) => inactive)) abortAIStream(thread)
 }
 // It may have been hidden in another window.
-onNewsOf(stopHidden)
+onRemoteChange(stopIfHidden)
 // The answer of a removed thread would only keep the others waiting.
-onRemoval(abortAIStream)
+onThreadRemoval(abortAIStream)
 
 /** Whether the thread that is open is being answered. */
-export const answersHere = () => !!running && state.answering === activeThread()
+export const isAnsweringOpenThread = () => !!running && state.answering === activeThread()
 
-/** Whether a thread has the turn, but still waits to hear if its channel is open. */
-export const asksForChannel = (thread?: Thread) => !!thread && !running && state.answering === thread
+/** Whether a thread has the turn, but its channel is still being checked. */
+export const isWaitingForChannel = (thread?: Thread) => !!thread && !running && state.answering === thread
 
-export const waitForReply = () => t('Aguarde a resposta da IA terminar para continuar.')
+export const waitForReplyText = () => t('Aguarde a resposta da IA terminar para continuar.')
 
 /** Tells the person why they have to wait. If another thread is being answered, the notice names it and leads there. */
-export const tellTaken = () => {
+export const tellBusy = () => {
   const { answering } = state
-  if (!answering || answering === activeThread()) return coopToast(waitForReply())
+  if (!answering || answering === activeThread()) return coopToast(waitForReplyText())
   coopToast(
     t('A thread "{titulo}" ainda está sendo respondida. Clique aqui para abrir.', { titulo: answering.title }),
     () => continueThread(answering.id),
@@ -128,35 +128,39 @@ export const stopEverything = () => {
   running = null
   abort.abort()
   clearTimeout(saving)
-  for (const message of openIn(thread)) breakOff(message)
+  for (const message of unfinishedIn(thread)) interruptMessage(message)
   void saveThread(thread)
 }
 
 /** How often a growing answer is written to the device, in ms. */
-const SAVE_EVERY = 1000
+const SAVE_EVERY_MS = 1000
 
-const storeSoon = (mine: Running) => {
-  mine.saving ??= setTimeout(
+const storeSoon = (current: RunningTurn) => {
+  current.saving ??= setTimeout(
     () => {
-      mine.saving = undefined
-      mine.saved = Date.now()
-      void storeMessages(mine.thread, openIn(mine.thread))
+      current.saving = undefined
+      current.saved = Date.now()
+      void storeMessages(current.thread, unfinishedIn(current.thread))
     },
     // Browsers read a very negative delay as a very long one.
-    Math.max(0, mine.saved + SAVE_EVERY - Date.now()),
+    Math.max(0, current.saved + SAVE_EVERY_MS - Date.now()),
   )
 }
 
 /** Whether a partial answer is worth keeping. It replaces an `old` one only if that is partial too, and shorter. */
-const outgrows = (message: ChatMessage, old?: ChatMessage) =>
+const isWorthKeeping = (message: ChatMessage, old?: ChatMessage) =>
   !hasFailed(message) &&
   (!old || !!old.failure) &&
   (message.content ?? '').trim().length > (old?.content ?? '').trim().length
 
 /** What a message is stored as while it is being written, in case the page closes: interrupted, or still the `old` one. */
-const interrupted = (message: ChatMessage, old?: ChatMessage) => {
-  if (!outgrows(message, old)) return old ?? { ...message, ...failed(stopped()) }
-  return { ...message, ...(old && { earlier: versions(old) }), ...cutShort(failure('Resposta interrompida.')) }
+const interruptedForm = (message: ChatMessage, old?: ChatMessage) => {
+  if (!isWorthKeeping(message, old)) return old ?? { ...message, ...failureFields(stoppedError()) }
+  return {
+    ...message,
+    ...(old && { earlier: versions(old) }),
+    ...incompleteFields(translatedError('Resposta interrompida.')),
+  }
 }
 
 /** The ways in which a new answer and the `old` one, whose place it takes, can end up. */
@@ -175,68 +179,68 @@ const ENDS = {
 const endOf = (message: ChatMessage, old: ChatMessage | undefined, isNew: boolean, isStopped: boolean) => {
   const { failure, content } = message
   if (!old || (isNew && !failure)) return 'comes'
-  if ((!failure && !isStopped) || outgrows(message, old)) return 'replaces'
+  if ((!failure && !isStopped) || isWorthKeeping(message, old)) return 'replaces'
   // A person who has pressed Stop doesn't want the new one back.
   return isStopped || hasFailed(message) || content === old.content ? 'goes' : 'yields'
 }
 
 const write =
-  (mine: Running, { thread, signal, stands }: Omit<Turn, 'write'>): Turn['write'] =>
+  (current: RunningTurn, { thread, signal, stands }: Omit<Turn, 'write'>): Turn['write'] =>
   async (message, work, old) => {
     const isNew = !thread.messages.includes(message)
     if (isNew) thread.messages.push(message)
     services.coop?.coopTagOutgoing(thread, message)
-    openMessage(message, () => interrupted(message, old))
+    beginWriting(message, () => interruptedForm(message, old))
     void storeThread(thread)
     redraw()
-    let trouble: RequestError | undefined
+    let problem: RequestError | undefined
     const fields = await work().catch((error: RequestError) => {
-      trouble = error.name === 'AbortError' ? stopped() : error
+      problem = error.name === 'AbortError' ? stoppedError() : error
     })
-    if (trouble && !signal.aborted) await unlessClosing()
+    if (problem && !signal.aborted) await waitIfClosing()
     if (!stands()) return false
-    closeMessage(message)
+    endWriting(message)
     Object.assign(message, fields)
-    if (trouble) Object.assign(message, message.content?.trim() ? cutShort(trouble) : failed(trouble))
+    if (problem) Object.assign(message, message.content?.trim() ? incompleteFields(problem) : failureFields(problem))
     const end = endOf(message, old, isNew, signal.aborted)
     const stays = end === 'comes' || end === 'replaces'
-    const reason = failureOf(message) ?? stoppedEarly()
-    mine.outcome = stays && !hasFailed(message) ? { reply: message } : { reason }
+    const reason = failureOf(message) ?? stoppedText()
+    current.outcome = stays && !hasFailed(message) ? { reply: message } : { reason }
     if (!stays && !signal.aborted) coopToast(reason)
     // The message may have been hidden while it was being written.
     const { inactive } = message
     replaceFields(message, { ...ENDS[end](message, old!), ...(inactive && { inactive }) })
     // Sync may have replaced the thread's messages by a copy that lacks this one.
-    sayIn(thread, message)
-    return stays && !trouble
+    putMessage(thread, message)
+    return stays && !problem
   }
 
 /** Has screen readers announce that an answer is ready, or why there is none. They don't read it out unasked. */
-export const tellEnd = (thread: Thread, { reply, reason }: Outcome) => {
-  const trouble = reason ?? failureOf(reply!)
-  if (trouble) announce(trouble)
+export const announceOutcome = (thread: Thread, { reply, reason }: Outcome) => {
+  const problem = reason ?? failureOf(reply!)
+  if (problem) announce(problem)
   else if (listsOf(thread).length) announce(t('A resposta está pronta.'))
   else announce(t('A resposta em "{titulo}" está pronta.', { titulo: thread.title }))
 }
 
 /**
- * While `waited` runs, stores an empty answer below the prompt. If the page closes meanwhile, the thread then shows that the
+ * While `work` runs, stores an empty answer below the prompt. If the page closes meanwhile, the thread then shows that the
  * answer never began, and offers to ask again.
  */
-const untilAsked = async (thread: Thread, waited: () => Promise<unknown>) => {
-  if (thread.messages.at(-1)?.role !== 'user') return waited()
+const withPlaceholderAnswer = async (thread: Thread, work: () => Promise<unknown>) => {
+  if (thread.messages.at(-1)?.role !== 'user') return work()
   const message = newAnswer()
   services.coop?.coopTagOutgoing(thread, message)
   thread.messages.push(message)
-  openMessage(message, () => interrupted(message))
+  beginWriting(message, () => interruptedForm(message))
   void storeThread(thread)
   try {
-    await waited()
+    await work()
   } finally {
     // After a sign-out, the empty answer stays, to show that it never began.
-    if (state.answering !== thread) breakOff(message)
+    if (state.answering !== thread) interruptMessage(message)
     else {
-      closeMessage(message)
+      endWriting(message)
       const at = thread.messages.indexOf(message)
       if (at >= 0) thread.messages.splice(at, 1)
     }
@@ -246,11 +250,11 @@ const untilAsked = async (thread: Thread, waited: () => Promise<unknown>) => {
 
 /** The request settings for a thread, or the reason why its channel is closed, which the thread then shows too. */
 const openChannel = async (thread: Thread, kind?: AiMode, old?: ChatMessage): Promise<ModelRequest | string> => {
-  let request = fixRequest(thread, kind)
-  const heldUp = await services.coop?.coopClaimTurn(thread, old)
-  if (heldUp) {
-    coopToast(heldUp)
-    return heldUp
+  let request = requestFor(thread, kind)
+  const refusal = await services.coop?.coopClaimTurn(thread, old)
+  if (refusal) {
+    coopToast(refusal)
+    return refusal
   }
   const lacksModel = () =>
     request.channel === 'cloud' ? !request.model : !isVault(thread) && !state.providersRegistroCarregado
@@ -258,23 +262,23 @@ const openChannel = async (thread: Thread, kind?: AiMode, old?: ChatMessage): Pr
   const findModel = async () => {
     for (const load of ['loadUserFeatures', 'invalidateUserFeatures'] as const) {
       if (lacksModel()) await services.models?.[load]()
-      request = fixRequest(thread, kind)
+      request = requestFor(thread, kind)
     }
-    if (lacksModel()) await unlessClosing()
+    if (lacksModel()) await waitIfClosing()
   }
-  if (lacksModel()) await untilAsked(thread, findModel)
+  if (lacksModel()) await withPlaceholderAnswer(thread, findModel)
   const closed = await enforceThreadChannel(thread)
-  return closed ?? (state.threads.includes(thread) ? request : stoppedEarly())
+  return closed ?? (state.threads.includes(thread) ? request : stoppedText())
 }
 
-/** Saves a complete answer, then hands it to `answerFollowers`. */
-const publish = async (thread: Thread, answered: Answered) => {
-  const asked = thread.messages.findLast(one => one.role === 'user')?.content
+/** Saves a complete answer, then hands it to `answerFollowUps`. */
+const saveAnswer = async (thread: Thread, answered: CompleteAnswer) => {
+  const prompt = thread.messages.findLast(one => one.role === 'user')?.content
   const { picture, content } = answered.message
-  autoTagThread(thread, asked ?? '', picture ? '' : content, answered.request.mode)
+  autoTagThread(thread, prompt ?? '', picture ? '' : content, answered.request.mode)
   await saveThread(thread)
   // The person may have signed out or deleted the thread.
-  if (state.threads.includes(thread)) for (const { follow } of answerFollowers.rows) void follow(answered)
+  if (state.threads.includes(thread)) for (const { follow } of answerFollowUps.rows) void follow(answered)
 }
 
 /**
@@ -286,13 +290,13 @@ const publish = async (thread: Thread, answered: Answered) => {
 export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode, old?: ChatMessage): Promise<Outcome> => {
   if (state.answering) {
     services.coop?.coopReleaseTurn()
-    return { reason: waitForReply() }
+    return { reason: waitForReplyText() }
   }
   state.answering = thread
   redraw()
   const request = await openChannel(thread, kind, old)
   // Signed out meanwhile: `state` belongs to the next account now.
-  if (state.answering !== thread) return { reason: stoppedEarly() }
+  if (state.answering !== thread) return { reason: stoppedText() }
   if (typeof request === 'string') {
     state.answering = null
     services.coop?.coopReleaseTurn()
@@ -300,30 +304,30 @@ export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode, old?: 
     redraw()
     return { reason: request }
   }
-  const mine: Running = { thread, abort: new AbortController(), saved: 0 }
-  running = mine
+  const current: RunningTurn = { thread, abort: new AbortController(), saved: 0 }
+  running = current
   const turn = {
     thread,
     request,
-    signal: mine.abort.signal,
-    stands: () => running === mine,
-    grew: () => storeSoon(mine),
+    signal: current.abort.signal,
+    stands: () => running === current,
+    grew: () => storeSoon(current),
   }
   let message: ChatMessage | null | undefined
   try {
-    message = await work({ ...turn, write: write(mine, turn) })
+    message = await work({ ...turn, write: write(current, turn) })
   } finally {
-    if (running === mine) {
+    if (running === current) {
       running = null
-      clearTimeout(mine.saving)
-      for (const left of openIn(thread)) breakOff(left)
+      clearTimeout(current.saving)
+      for (const unfinished of unfinishedIn(thread)) interruptMessage(unfinished)
       state.answering = null
       services.coop?.coopReleaseTurn()
-      if (mine.outcome) tellEnd(thread, mine.outcome)
+      if (current.outcome) announceOutcome(thread, current.outcome)
       redraw()
       if (!message) void saveThread(thread)
     }
   }
-  if (message && state.threads.includes(thread)) await publish(thread, { request, message })
-  return mine.outcome ?? { reason: stoppedEarly() }
+  if (message && state.threads.includes(thread)) await saveAnswer(thread, { request, message })
+  return current.outcome ?? { reason: stoppedText() }
 }

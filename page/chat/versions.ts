@@ -1,7 +1,7 @@
 import { services } from '../kernel/services'
-import { clockOf } from '../threads/changes'
+import { changeTimeOf } from '../threads/changes'
 import { type ChatMessage, replaceFields } from '../threads/message'
-import { sayIn } from '../threads/say'
+import { putMessage } from '../threads/put-message'
 import type { Thread } from '../threads/thread'
 
 declare module '../threads/message' {
@@ -13,20 +13,20 @@ declare module '../threads/message' {
 
 const MAX_VERSIONS = 3
 
-/** The versions to keep when another answer replaces `message`. `had` is the message that holds the earlier ones. */
-export const versions = (message: ChatMessage, had = message) => {
-  const { earlier, ...now } = message
-  const all = [now as ChatMessage, ...(had.earlier ?? [])]
+/** The versions to keep when another answer replaces `message`. `holder` is the message that has the earlier ones. */
+export const versions = (message: ChatMessage, holder = message) => {
+  const { earlier, ...current } = message
+  const all = [current as ChatMessage, ...(holder.earlier ?? [])]
   // The version that a room has is always kept, however often the person asks again alone.
   const shared = all.find(({ coopRoom, coopReplyTo }) => coopRoom || coopReplyTo)
   return all.filter((one, at) => at < MAX_VERSIONS || one === shared)
 }
 
 /** Brings back the latest other version. The present one moves to the end of the list, and is back after undoing all others. */
-export const bringBack = (thread: Thread, message: ChatMessage) => {
-  const { earlier: [last, ...others] = [], ...now } = message
+export const restoreVersion = (thread: Thread, message: ChatMessage) => {
+  const { earlier: [last, ...others] = [], ...current } = message
   if (!last) return
-  replaceFields(message, { ...last, changedTs: clockOf(message), earlier: [...others, now] })
-  services.coop?.planChanged(message, true)
-  sayIn(thread, message)
+  replaceFields(message, { ...last, changedTs: changeTimeOf(message), earlier: [...others, current] })
+  services.coop?.afterPlanEdit(message, true)
+  putMessage(thread, message)
 }

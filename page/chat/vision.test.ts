@@ -4,7 +4,7 @@ import { wholeThread } from '../threads/thread'
 import type { ModelRequest } from './request'
 import { withPictures } from './vision'
 
-vi.mock('../kernel/notice', () => ({ coopToast() {} }))
+vi.mock('../kernel/toast', () => ({ coopToast() {} }))
 
 test('a model is told which pictures it doesn’t get', async () => {
   const request = { thread: wholeThread({ id: 1, kind: 'sync' }), provider: 'cego' } as ModelRequest

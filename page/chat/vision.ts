@@ -1,9 +1,9 @@
-import { type ModelMessage, unseen } from '../../common/chat'
+import { type ModelMessage, withUnseenPicturesNote } from '../../common/chat'
 import { fileStorage, fileToBase64 } from '../kernel/files'
-import { failure } from '../kernel/language'
-import { coopToast } from '../kernel/notice'
+import { translatedError } from '../kernel/language'
 import { pictureForModels } from '../kernel/picture'
 import { accountState, state } from '../kernel/state'
+import { coopToast } from '../kernel/toast'
 import { isLocal } from '../models/settings'
 import { isVault } from '../threads/thread'
 import type { ApiMessage } from './history'
@@ -18,20 +18,20 @@ declare module '../kernel/state' {
 accountState(() => ({ pictureAddresses: new Map() }))
 
 /** Why a request's pictures can't be sent. */
-export const noVision = ({ thread }: ModelRequest) =>
+export const noVisionError = ({ thread }: ModelRequest) =>
   isVault(thread)
-    ? failure(
+    ? translatedError(
         'Imagens são lidas na nuvem, e esta thread é privada (Modo Cofre): só o texto vai para o seu servidor local.',
       )
-    : failure(
+    : translatedError(
         'Nenhuma API com modo vision configurada. Ative uma API com vision (ex.: DeepSeek, GPT-4o, Gemini) em Configurações → IA.',
       )
 
 /** The request for a model with vision: of the chosen API, or else of the first one that has any. Null if there is none. */
 export const resolverAlvoVision = (request: ModelRequest): ModelRequest | null => {
   if (isVault(request.thread)) return null
-  const seeing = state.localSettings.providers.filter(one => one.vision && !isLocal(one))
-  const target = seeing.find(one => one.provider === request.provider) ?? seeing[0]
+  const visionProviders = state.localSettings.providers.filter(one => one.vision && !isLocal(one))
+  const target = visionProviders.find(one => one.provider === request.provider) ?? visionProviders[0]
   if (!target) return null
   const { provider, visionModel, models } = target
   const model = visionModel || target.model || models[0] || ''
@@ -40,7 +40,7 @@ export const resolverAlvoVision = (request: ModelRequest): ModelRequest | null =
 }
 
 /** The request as it is sent for the thread's prompts: with pictures among them, it goes to a model with vision. */
-export const asPrompts = (request: ModelRequest): ModelRequest => {
+export const withVisionIfNeeded = (request: ModelRequest): ModelRequest => {
   const hasPictures = request.thread?.messages.some(
     one => one.role === 'user' && !one.inactive && one.imageRefs?.length,
   )
@@ -53,14 +53,14 @@ const readPicture = async (key: string) => {
 }
 
 /** A picture as a data URL; null if this device doesn't have it or can't read it. */
-const addressOf = (key: string) => {
-  const known = state.pictureAddresses
-  if (!known.has(key))
-    known.set(
+const dataUrlOf = (key: string) => {
+  const cache = state.pictureAddresses
+  if (!cache.has(key))
+    cache.set(
       key,
       readPicture(key).catch(() => null),
     )
-  return known.get(key)!
+  return cache.get(key)!
 }
 
 /** How many pictures of a conversation are sent with a request, the newest ones. */
@@ -72,13 +72,13 @@ const tellUnseen = (messages: ApiMessage[], { message }: Error) => {
 }
 
 /** To be called when an API has refused the pictures. Throws if the prompt is only about them; otherwise the person is told. */
-export const notTaken = (messages: ApiMessage[]) => {
+export const handleRefusedPictures = (messages: ApiMessage[]) => {
   if (messages.some(({ isOfPictures }) => isOfPictures))
-    throw failure('A API deste modelo não aceitou a imagem: escolha outro com vision em Configurações → IA')
-  const why = failure(
+    throw translatedError('A API deste modelo não aceitou a imagem: escolha outro com vision em Configurações → IA')
+  const error = translatedError(
     'A API deste modelo não aceitou as imagens, e a resposta só considera o texto. Escolha um modelo com vision em Configurações → IA.',
   )
-  tellUnseen(messages, why)
+  tellUnseen(messages, error)
 }
 
 /** Adds the pictures to a conversation, and directs the request to a model with vision. */
@@ -90,25 +90,25 @@ export const withPictures = async (
   if (!keys.length) return { request, messages: messages.map(({ role, content }) => ({ role, content })) }
   const target = resolverAlvoVision(request)
   if (!target) {
-    tellUnseen(messages, noVision(request))
-    const told = messages.map(({ role, content, imageRefs }) => ({
+    tellUnseen(messages, noVisionError(request))
+    const textOnly = messages.map(({ role, content, imageRefs }) => ({
       role,
-      content: imageRefs ? unseen(content, 'o modelo desta conversa só recebe texto') : content,
+      content: imageRefs ? withUnseenPicturesNote(content, 'o modelo desta conversa só recebe texto') : content,
     }))
-    return { request, messages: told }
+    return { request, messages: textOnly }
   }
-  const addresses = new Map(await Promise.all(keys.map(async key => [key, await addressOf(key)] as const)))
-  const seen = messages.map(({ role, content, imageRefs = [] }): ModelMessage => {
+  const addresses = new Map(await Promise.all(keys.map(async key => [key, await dataUrlOf(key)] as const)))
+  const converted = messages.map(({ role, content, imageRefs = [] }): ModelMessage => {
     const urls = imageRefs.flatMap(key => addresses.get(key) ?? [])
     const missing = imageRefs.map(key => addresses.get(key)).filter(address => !address)
     const why = missing.includes(null)
       ? 'há arquivos que este aparelho não tem ou não consegue abrir'
       : `só vão junto as últimas ${MAX_PICTURES} da conversa`
-    const text = missing.length ? unseen(content, why) : content
+    const text = missing.length ? withUnseenPicturesNote(content, why) : content
     if (!urls.length) return { role, content: text }
     const pictures = urls.map(url => ({ type: 'image_url' as const, image_url: { url } }))
     return { role, content: [{ type: 'text', text }, ...pictures] }
   })
   // This also applies if the device has none of the pictures, so that the same model answers on every device.
-  return { request: target, messages: seen }
+  return { request: target, messages: converted }
 }

@@ -1,6 +1,6 @@
-import { countsOf } from '../../common/change'
-import { inSight, undisguised } from '../../common/text'
-import { changeView } from '../content/change'
+import { diffCounts } from '../../common/diff'
+import { revealAll, revealHidden } from '../../common/text'
+import { diffView } from '../content/change'
 import { type IconName, icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { longText } from '../kernel/long-text'
@@ -9,8 +9,8 @@ import { answerPermission, answerQuestion } from './answers'
 import { focusPrompt } from './composer'
 import { isOpen, type PermissionCard, type QuestionCard } from './message'
 import type { CodeProjectState } from './project'
-import { tellReady } from './session'
-import { codeRenderStatus, tellFailure } from './status'
+import { showReady } from './session'
+import { codeRenderStatus, showFailure } from './status'
 import { canBeTrusted, trustTool } from './trust'
 
 type Reply = 'once' | 'always' | 'reject'
@@ -18,24 +18,24 @@ type Reply = 'once' | 'always' | 'reject'
 const REPLIES: Record<Reply, string> = { once: 'Permitir uma vez', always: 'Sempre', reject: 'Recusar' }
 
 /** Removes the error about an earlier answer from the status line. */
-const takeBackError = (project: CodeProjectState) => project.status.tone === 'erro' && tellReady(project)
+const clearError = (project: CodeProjectState) => project.status.tone === 'erro' && showReady(project)
 
 /** Sends an answer. The card stays open until the engine has it; then the focus returns to the prompt box. */
-const settle = async (project: CodeProjectState, answer: Promise<unknown>, failure: string, done: () => void) => {
+const sendAnswer = async (project: CodeProjectState, answer: Promise<unknown>, failure: string, onSent: () => void) => {
   try {
     await answer
-    done()
+    onSent()
     project.ultimoEvento = Date.now()
-    takeBackError(project)
+    clearError(project)
     focusPrompt()
   } catch (error) {
-    tellFailure(error as Error, project, failure)
+    showFailure(error as Error, project, failure)
   }
   redraw()
 }
 
 const codeResponderPermissao = (project: CodeProjectState, card: PermissionCard, reply: Reply) =>
-  settle(project, answerPermission(card, reply), 'Não consegui responder a permissão: ', () => {
+  sendAnswer(project, answerPermission(card, reply), 'Não consegui responder a permissão: ', () => {
     card.respondida = reply
   })
 
@@ -46,7 +46,7 @@ const codeAprovarSessao = (project: CodeProjectState, card: PermissionCard) => {
 }
 
 /** What the agent asks for as a title and a target, such as a path or a command. */
-const askedOf = ({ words, title, action, resources, given }: PermissionCard['pedido']) => {
+const titleAndTarget = ({ words, title, action, resources, given }: PermissionCard['pedido']) => {
   const { alvo, ...values } = words?.values ?? {}
   if (alvo === undefined) {
     const text = words ? t(words.text, values) : title || action || t('O agente quer executar uma ação')
@@ -56,24 +56,24 @@ const askedOf = ({ words, title, action, resources, given }: PermissionCard['ped
 }
 
 /** What a card asks of the person, in one sentence. */
-export const gistOf = (card: PermissionCard | QuestionCard) => {
-  const asked = card.tipo === 'permissao' ? askedOf(card.pedido) : [card.pedido.questions[0].question]
-  const pedido = undisguised(asked.filter(Boolean).join(': ')).replace(/\s+/g, ' ')
+export const cardSummary = (card: PermissionCard | QuestionCard) => {
+  const parts = card.tipo === 'permissao' ? titleAndTarget(card.pedido) : [card.pedido.questions[0].question]
+  const pedido = revealHidden(parts.filter(Boolean).join(': ')).replace(/\s+/g, ' ')
   return t('O agente espera por você: {pedido}', { pedido: pedido.length > 160 ? `${pedido.slice(0, 160)}…` : pedido })
 }
 
 /** The numbers of added and deleted lines. */
-export const countView = (plus: number, minus: number) =>
+export const changeCounts = (plus: number, minus: number) =>
   html`<span class="count"><i class="says-good">+${plus}</i> <i class="says-bad">−${minus}</i></span>`
 
 const answered = (text: string) => html`<span>Você respondeu:</span> <b>${text}</b>`
 const expired = () => html`<span>O turno terminou antes da resposta.</span>`
 
 /** A card that was answered or has expired, as a single line. */
-const closed = (picture: IconName, title: string, about: unknown, end: unknown) =>
+const closedCard = (picture: IconName, title: string, subject: unknown, outcome: unknown) =>
   html`<div class="minor row settled">
-    ${icon(picture)}<b>${title}</b>${about}
-    <span class="end">${end}</span>
+    ${icon(picture)}<b>${title}</b>${subject}
+    <span class="end">${outcome}</span>
   </div>`
 
 const permissionEnd = ({ respondida }: PermissionCard) => {
@@ -83,7 +83,7 @@ const permissionEnd = ({ respondida }: PermissionCard) => {
 }
 
 /** How far "always" would go, or why the agent asks again after the person has said "always". */
-const reachOf = ({ always, change, given }: PermissionCard['pedido']) =>
+const alwaysNote = ({ always, change, given }: PermissionCard['pedido']) =>
   always
     ? t('“Sempre” deixa o agente {fazer} até o fim desta sessão, sem perguntar.', {
         fazer: t(always.text, always.values),
@@ -95,13 +95,13 @@ const reachOf = ({ always, change, given }: PermissionCard['pedido']) =>
         : t('Isto alcança algo fora da pasta do projeto. Por isso o agente pergunta mesmo assim.')
 
 export const permissionCard = (project: CodeProjectState, card: PermissionCard) => {
-  const [title, target] = askedOf(card.pedido)
+  const [title, target] = titleAndTarget(card.pedido)
   if (!isOpen(card)) {
-    const about = undisguised(target)
-    return closed(
+    const visible = revealHidden(target)
+    return closedCard(
       'shield',
       title,
-      about ? html`<code class="cut" title=${about}>${about}</code>` : nothing,
+      visible ? html`<code class="cut" title=${visible}>${visible}</code>` : nothing,
       permissionEnd(card),
     )
   }
@@ -110,14 +110,14 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
   const button = (reply: Reply, look = '') =>
     wordButton(t(REPLIES[reply]), () => codeResponderPermissao(project, card, reply), `small ${look}`)
   return html`<section class="chat-card asks-you">
-    <header>${icon('shield')}<strong>${title}</strong>${change ? countView(...countsOf(change)) : nothing}</header>
+    <header>${icon('shield')}<strong>${title}</strong>${change ? changeCounts(...diffCounts(change)) : nothing}</header>
     <div class="chat-card-body">
-      ${target ? html`<pre>${longText(inSight(target))}</pre>` : nothing}
-      ${change ? changeView(change) : nothing}
+      ${target ? html`<pre>${longText(revealAll(target))}</pre>` : nothing}
+      ${change ? diffView(change) : nothing}
     </div>
     ${
       // On a colleague's project, only the colleague can answer.
-      !project.suggest
+      !project.suggestToHost
         ? html`<footer>
             ${button('once', 'go')} ${always ? button('always') : nothing}
             ${
@@ -129,7 +129,7 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
             }
             ${button('reject', 'quiet')}
             <p class="minor reach">
-              ${reachOf(card.pedido)}
+              ${alwaysNote(card.pedido)}
               ${isForFolder ? html`<span>“Aprovar p/ esta pasta” vale também nas próximas sessões.</span>` : nothing}
             </p>
           </footer>`
@@ -143,15 +143,15 @@ const isAnswered = ({ escolhas }: QuestionCard) => escolhas.every(chosen => chos
 const choose = (project: CodeProjectState, card: QuestionCard, at: number, chosen: string[], written = '') => {
   card.escolhas = card.escolhas.with(at, chosen)
   card.escritas = card.escritas.with(at, written)
-  if (isAnswered(card)) takeBackError(project)
+  if (isAnswered(card)) clearError(project)
   redraw()
 }
 
 const codeAlternarOpcao = (project: CodeProjectState, card: QuestionCard, at: number, label: string) => {
   const chosen = card.escolhas[at]
-  const rest = chosen.filter(one => one !== label)
-  const isOff = rest.length < chosen.length
-  choose(project, card, at, isOff ? rest : card.pedido.questions[at].multiple ? [...chosen, label] : [label])
+  const others = chosen.filter(one => one !== label)
+  const wasChosen = others.length < chosen.length
+  choose(project, card, at, wasChosen ? others : card.pedido.questions[at].multiple ? [...chosen, label] : [label])
 }
 
 const codeResponderPergunta = (project: CodeProjectState, card: QuestionCard) => {
@@ -159,13 +159,13 @@ const codeResponderPergunta = (project: CodeProjectState, card: QuestionCard) =>
   if (!isAnswered(card)) {
     return codeRenderStatus('Responda todas as perguntas antes de enviar.', 'erro', project)
   }
-  return settle(project, answerQuestion(card, escolhas), 'Não consegui responder: ', () => {
+  return sendAnswer(project, answerQuestion(card, escolhas), 'Não consegui responder: ', () => {
     card.respondida = escolhas.map(chosen => chosen.join(', ')).join(' · ')
   })
 }
 
 const codeRejeitarPergunta = (project: CodeProjectState, card: QuestionCard) =>
-  settle(project, answerQuestion(card, null), 'Não consegui recusar: ', () => {
+  sendAnswer(project, answerQuestion(card, null), 'Não consegui recusar: ', () => {
     card.respondida = ''
   })
 
@@ -209,9 +209,9 @@ export const questionCard = (project: CodeProjectState, card: QuestionCard) => {
   if (isOpen(card)) {
     return html`<section class="chat-card asks-you">
       <header>${icon('circle-help')}<strong>O agente precisa de uma decisão sua</strong></header>
-      <div class="chat-card-body" ?inert=${!!project.suggest}>${card.pedido.questions.map((_, at) => question(project, card, at))}</div>
+      <div class="chat-card-body" ?inert=${!!project.suggestToHost}>${card.pedido.questions.map((_, at) => question(project, card, at))}</div>
       ${
-        project.suggest
+        project.suggestToHost
           ? nothing
           : html`<footer>
               ${wordButton(t('Responder'), () => codeResponderPergunta(project, card), 'small go')}
@@ -220,7 +220,7 @@ export const questionCard = (project: CodeProjectState, card: QuestionCard) => {
       }
     </section>`
   }
-  const asked = card.pedido.questions.map(({ question }) => question).join(' · ')
+  const text = card.pedido.questions.map(({ question }) => question).join(' · ')
   const end = card.respondida === undefined ? expired() : answered(card.respondida || t('recusada'))
-  return closed('circle-help', t('Pergunta do agente'), html`<span class="cut" title=${asked}>${asked}</span>`, end)
+  return closedCard('circle-help', t('Pergunta do agente'), html`<span class="cut" title=${text}>${text}</span>`, end)
 }

@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import type { EngineEvent } from '../../common/coding'
-import { newLog } from '../../desktop/code/log'
+import { newEventLog } from '../../desktop/code/event-log'
 import { state } from '../kernel/state'
-import { takeEvent } from './events'
+import { applyEvent } from './apply-event'
 import { newProject } from './project'
 
 vi.mock('../kernel/markup', () => ({ redraw() {} }))
-vi.mock('./listen', () => ({ codeAoEvento: takeEvent }))
+vi.mock('./handle-event', () => ({ codeAoEvento: applyEvent }))
 vi.mock('./turn', () => ({ checkSession() {} }))
 
 const turn = { sessionID: 's', turno: 1 }
@@ -34,33 +34,34 @@ const events: EngineEvent[] = [
 ]
 
 test('a page that missed any stretch of events gets each of them once and in order', async () => {
-  let log = newLog()
-  let hear = (_: EngineEvent) => {}
-  let last = ''
-  const request = async () => log.since({ id: 's', waiting: [], saying: last ? [piece('2', last)] : [] }, project.heard)
-  const onEvent = (listen: typeof hear) => void (hear = listen)
+  let log = newEventLog()
+  let deliver = (_: EngineEvent) => {}
+  let partial = ''
+  const request = async () =>
+    log.since({ id: 's', waiting: [], saying: partial ? [piece('2', partial)] : [] }, project.heard)
+  const onEvent = (listen: typeof deliver) => void (deliver = listen)
   vi.stubGlobal('window', { velmoraCode: { request, onEvent } })
   vi.stubGlobal('addEventListener', () => {})
   vi.stubGlobal('document', { addEventListener() {} })
   const { codeReconciliar } = await import('./catch-up')
 
   let project = newProject('/loja')
-  const hearWithout = async (from: number, to: number) => {
-    log = newLog()
-    last = ''
+  const messagesWithout = async (from: number, to: number) => {
+    log = newEventLog()
+    partial = ''
     project = Object.assign(newProject('/loja'), { sessionId: 's' })
     state.codeProjetos = new Map([['/loja', project]])
     for (const [at, event] of events.entries()) {
-      const told = log.add(event)
-      if ('delta' in event.data && 'textID' in event.data && event.data.textID === '2') last += event.data.delta
-      if (at < from || at >= to) hear(told)
+      const numbered = log.add(event)
+      if ('delta' in event.data && 'textID' in event.data && event.data.textID === '2') partial += event.data.delta
+      if (at < from || at >= to) deliver(numbered)
     }
     void codeReconciliar(project)
     // Let the pending requests finish.
     await new Promise(done => setTimeout(done))
     return project.mensagens
   }
-  const whole = await hearWithout(0, 0)
+  const whole = await messagesWithout(0, 0)
   expect(whole).toMatchObject([
     { content: 'Pinto a porta de azul.' },
     { callId: 'a', estado: 'feito' },
@@ -69,6 +70,6 @@ test('a page that missed any stretch of events gets each of them once and in ord
     { content: 'E a janela' },
   ])
   for (let from = 0; from < events.length; from++) {
-    for (let to = from + 1; to <= events.length; to++) expect(await hearWithout(from, to)).toEqual(whole)
+    for (let to = from + 1; to <= events.length; to++) expect(await messagesWithout(from, to)).toEqual(whole)
   }
 })

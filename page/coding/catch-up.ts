@@ -1,43 +1,43 @@
 import { state } from '../kernel/state'
+import { resetIfBehind } from './apply-event'
 import { askEngine } from './engine'
-import { beginsAnew } from './events'
-import { codeAoEvento } from './listen'
+import { codeAoEvento } from './handle-event'
 import { type CodeProjectState, isBusy, projectOf, waitsForPerson } from './project'
 import { checkSession } from './turn'
 
 /** In ms: how often running turns are checked, and after how much silence the engine is asked about one. */
-const PERIOD = 30_000
+const CHECK_PERIOD_MS = 30_000
 const CODE_SILENCIO_MAX = 150_000
 
 /** Applies the events that the page has missed of a project, and checks whether the turn still runs. */
-const askSince = async (project: CodeProjectState) => {
+const applyMissedEvents = async (project: CodeProjectState) => {
   const { sessionId: id, heard } = project
   if (!id) return
-  const asked = askEngine('GET /api/session/{id}/events', { id, since: `${heard}` })
+  const request = askEngine('GET /api/session/{id}/events', { id, since: `${heard}` })
   // A desktop program that is older than this page may not know the route.
-  for (const event of await asked.catch(() => [])) {
+  for (const event of await request.catch(() => [])) {
     const isNew = project.sessionId === id && event.n! >= project.heard
-    if (isNew && (!('delta' in event.data) || beginsAnew(project, event.data))) codeAoEvento(project, event)
+    if (isNew && (!('delta' in event.data) || resetIfBehind(project, event.data))) codeAoEvento(project, event)
   }
   project.ultimoEvento = Date.now()
   await checkSession(project)
 }
 
 /** Projects whose missed events are being fetched, and whether to fetch once more after that. */
-const asking = new Map<CodeProjectState, boolean>()
+const catchingUp = new Map<CodeProjectState, boolean>()
 
 /** Brings a project up to date with its engine, whatever the page has missed. */
 export const codeReconciliar = async (project: CodeProjectState) => {
-  const isAsked = asking.has(project)
-  asking.set(project, true)
-  if (isAsked) return
+  const isRunning = catchingUp.has(project)
+  catchingUp.set(project, true)
+  if (isRunning) return
   try {
-    while (asking.get(project)) {
-      asking.set(project, false)
-      await askSince(project)
+    while (catchingUp.get(project)) {
+      catchingUp.set(project, false)
+      await applyMissedEvents(project)
     }
   } finally {
-    asking.delete(project)
+    catchingUp.delete(project)
   }
 }
 
@@ -59,7 +59,7 @@ setInterval(() => {
     const isSilent = Date.now() - project.ultimoEvento >= CODE_SILENCIO_MAX && !waitsForPerson(project)
     if (isBusy(project) && isSilent) void codeReconciliar(project)
   }
-}, PERIOD)
+}, CHECK_PERIOD_MS)
 
 const catchUpAll = () => {
   if (!document.hidden) for (const project of projects()) if (isBusy(project)) void codeReconciliar(project)

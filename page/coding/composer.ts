@@ -1,37 +1,37 @@
 import './composer.css'
-import { below, type FillPrompt } from '../chat/prompt'
-import { leadFocus, writeOn } from '../kernel/focus'
+import { appendOnce, type FillPrompt } from '../chat/prompt'
+import { focusUnlessTyping, refocusField } from '../kernel/focus'
 import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { newMenu } from '../kernel/menu'
 import { ownState } from '../kernel/state'
-import { intoText, textBox } from '../kernel/text-box'
+import { focusTextBox, textBox } from '../kernel/text-box'
 import { agentChips } from './agent'
-import { type CodeProjectState, giveBack, isBusy } from './project'
+import { type CodeProjectState, isBusy, returnToPrompt } from './project'
 import { codeIniciarSessao } from './session'
 import { statsLine } from './trajectory'
-import { next, sendCode, steer } from './turn'
+import { queuePrompt, sendNext, steer } from './turn'
 
 /** Whether the agent is asked to weigh a text that interrupts it, instead of simply following it. */
-const own = ownState('codeComposer', () => ({ codeSteerInteligente: true }))
+const moduleState = ownState('codeComposer', () => ({ codeSteerInteligente: true }))
 
 const promptBox = () => document.getElementById('codePrompt') as HTMLTextAreaElement | null
-export const focusPrompt = () => redraw(() => leadFocus(promptBox()))
+export const focusPrompt = () => redraw(() => focusUnlessTyping(promptBox()))
 
 /** Puts a text into the prompt box. The text that was there becomes a draft. */
-export const fillCode = (project: CodeProjectState, text: string) => {
-  const before = project.texto
+export const setPromptText = (project: CodeProjectState, text: string) => {
+  const oldText = project.texto
   project.texto = text
-  giveBack(project, before)
+  returnToPrompt(project, oldText)
   focusPrompt()
 }
 
 /** Lets buttons in the agent's answers add a text to the prompt box. */
-export const fillCodePrompt =
+export const addToPrompt =
   (project: CodeProjectState): FillPrompt =>
   text => {
-    project.texto = below(project.texto, text)
+    project.texto = appendOnce(project.texto, text)
     focusPrompt()
   }
 
@@ -43,17 +43,17 @@ const takeText = (project: CodeProjectState) => {
 }
 
 /** Whether there is something to send: a text, or a queue that has stopped after a failure. */
-const hasPrompt = (project: CodeProjectState) => !!project.texto.trim() || (!isBusy(project) && project.fila.length > 0)
+const canSend = (project: CodeProjectState) => !!project.texto.trim() || (!isBusy(project) && project.fila.length > 0)
 
 const codeEnviar = async (project: CodeProjectState) => {
-  if (!hasPrompt(project)) return
+  if (!canSend(project)) return
   // Without a session, the text stays in the box.
-  if (!project.suggest && !project.sessionId && !(await codeIniciarSessao(project))) return
+  if (!project.suggestToHost && !project.sessionId && !(await codeIniciarSessao(project))) return
   project.lista?.followEnd()
-  if (!project.texto.trim()) return void next(project)
+  if (!project.texto.trim()) return void sendNext(project)
   const text = takeText(project)
-  if (!project.suggest) return void sendCode(project, text)
-  project.suggest(text)
+  if (!project.suggestToHost) return void queuePrompt(project, text)
+  project.suggestToHost(text)
   project.mensagens.push({ tipo: 'pedido', texto: text })
   redraw()
 }
@@ -64,7 +64,7 @@ const codeFilaRemover = (project: CodeProjectState) => {
   return last
 }
 
-const codeFilaEditar = (project: CodeProjectState) => fillCode(project, codeFilaRemover(project)!.shown)
+const codeFilaEditar = (project: CodeProjectState) => setPromptText(project, codeFilaRemover(project)!.shown)
 
 /** The last prompt of the queue, on the upper edge of the prompt box. */
 const queue = (project: CodeProjectState) => {
@@ -80,13 +80,13 @@ const queue = (project: CodeProjectState) => {
 /** An unsent text that was put aside, above the prompt box. */
 const draft = (project: CodeProjectState, text: string, at: number) => html`<div class="minor row queue">
   ${icon('file-pen')}<b>Rascunho</b><span class="grow cut">${text}</span>
-  ${iconButton('pencil', t('Continuar este rascunho'), () => fillCode(project, project.rascunhos.splice(at, 1)[0]))}
+  ${iconButton('pencil', t('Continuar este rascunho'), () => setPromptText(project, project.rascunhos.splice(at, 1)[0]))}
 </div>`
 
 const menu = newMenu('#codeEnvioMenu')
 
 const codeAlternarSteerInteligente = (project: CodeProjectState) => {
-  const isOn = (own.codeSteerInteligente = !own.codeSteerInteligente)
+  const isOn = (moduleState.codeSteerInteligente = !moduleState.codeSteerInteligente)
   menu.toggle(false)
   const texto = isOn
     ? 'Steer inteligente ativado — o agente vai avaliar a prioridade da mensagem.'
@@ -96,7 +96,7 @@ const codeAlternarSteerInteligente = (project: CodeProjectState) => {
 }
 
 /** The button that interrupts the agent, with its options. It shows while prompts wait in the queue. */
-const steering = (project: CodeProjectState) =>
+const steerButton = (project: CodeProjectState) =>
   isBusy(project) && project.fila.length
     ? html`<button
           class="btn small"
@@ -104,7 +104,7 @@ const steering = (project: CodeProjectState) =>
           title="Interromper agente e enviar agora"
           @click=${() => {
             project.lista?.followEnd()
-            void steer(project, takeText(project), own.codeSteerInteligente)
+            void steer(project, takeText(project), moduleState.codeSteerInteligente)
           }}
         >Steer</button>
         <div class="envio" id="codeEnvioMenu">
@@ -114,10 +114,10 @@ const steering = (project: CodeProjectState) =>
               ? html`<div class="menu">
                   <button
                     role="menuitemcheckbox"
-                    aria-checked=${own.codeSteerInteligente}
+                    aria-checked=${moduleState.codeSteerInteligente}
                     @click=${() => codeAlternarSteerInteligente(project)}
                   >
-                    <i class="check">${own.codeSteerInteligente ? icon('check') : nothing}</i><span>Steer inteligente</span>
+                    <i class="check">${moduleState.codeSteerInteligente ? icon('check') : nothing}</i><span>Steer inteligente</span>
                   </button>
                 </div>`
               : nothing
@@ -127,7 +127,7 @@ const steering = (project: CodeProjectState) =>
 
 export const composer = (project: CodeProjectState) => html`<div class="prompt-place">
     ${project.rascunhos.map((text, at) => draft(project, text, at))} ${queue(project)}
-    <div class="prompt" @click=${intoText}>
+    <div class="prompt" @click=${focusTextBox}>
       ${textBox({
         id: 'codePrompt',
         text: project.texto,
@@ -135,20 +135,20 @@ export const composer = (project: CodeProjectState) => html`<div class="prompt-p
           project.texto = text
         },
         send: () => void codeEnviar(project),
-        hint: project.suggest ? t('Sugerir ao anfitrião…') : t('Diga o que precisa nesta pasta…'),
+        hint: project.suggestToHost ? t('Sugerir ao anfitrião…') : t('Diga o que precisa nesta pasta…'),
       })}
       <div class="row">
         <div class="chips">${agentChips(project)}</div>
         <span class="grow"></span>
-        ${steering(project)}
+        ${steerButton(project)}
         <button
           class="send"
           id="codeSendBtn"
           title="Enviar"
           aria-label="Enviar"
-          ?disabled=${!hasPrompt(project)}
+          ?disabled=${!canSend(project)}
           @click=${() => {
-            writeOn(promptBox())
+            refocusField(promptBox())
             void codeEnviar(project)
           }}
         >${icon('arrow-up')}</button>

@@ -1,26 +1,26 @@
 import './conversation.css'
 import { ref } from 'lit-html/directives/ref.js'
+import { drawPendingText, showText } from '../chat/growing-text'
 import { newList } from '../chat/list'
-import { catchUp, showIn } from '../chat/live'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { longText } from '../kernel/long-text'
 import { html, nothing } from '../kernel/markup'
 import { permissionCard, questionCard } from './cards'
-import { fillCodePrompt } from './composer'
-import { saidBy } from './engine'
-import { saidIn } from './error'
+import { addToPrompt } from './composer'
+import { errorText } from './engine'
+import { noticeText } from './error'
 import { workingIndicator } from './indicator'
 import type { CodeMessage, Prompt, Speech, ToolLine } from './message'
 import { type CodeProjectState, isBusy } from './project'
 
-const STATES = { rodando: 'loader-circle', feito: 'check', falhou: 'triangle-alert' } as const
+const STATE_ICONS = { rodando: 'loader-circle', feito: 'check', falhou: 'triangle-alert' } as const
 
 const toolLine = ({ estado, acao, alvo, codigo, erro }: ToolLine) => {
-  const why = codigo ? t('saiu com código {codigo}', { codigo }) : erro ? saidBy(erro) : ''
+  const problem = codigo ? t('saiu com código {codigo}', { codigo }) : erro ? errorText(erro) : ''
   return html`<div class="minor row step ${estado}">
-    ${icon(STATES[estado], estado === 'rodando' ? 'ic-spin' : '')}<b>${t(acao)}</b>${alvo ? html`<code class="cut">${alvo}</code>` : nothing}
-    ${why ? html`<span class="why cut" title=${why}>${why}</span>` : nothing}
+    ${icon(STATE_ICONS[estado], estado === 'rodando' ? 'ic-spin' : '')}<b>${t(acao)}</b>${alvo ? html`<code class="cut">${alvo}</code>` : nothing}
+    ${problem ? html`<span class="why cut" title=${problem}>${problem}</span>` : nothing}
   </div>`
 }
 
@@ -30,7 +30,7 @@ const toggled = new WeakMap<Speech, boolean>()
 const thought = (speech: Speech) => html`<details
   class="thought"
   ?open=${toggled.get(speech) ?? speech.isStreaming}
-  @toggle=${catchUp}
+  @toggle=${drawPendingText}
 >
   <summary
     class="folds"
@@ -38,7 +38,7 @@ const thought = (speech: Speech) => html`<details
   >
     ${icon('brain')}<span>${speech.isStreaming ? html`<span>Pensando…</span>` : html`<span>Raciocínio</span>`}</span>${icon('chevron-right')}
   </summary>
-  <div class="thought-text" ${ref(host => showIn(host, 'plain', speech))}></div>
+  <div class="thought-text" ${ref(host => showText(host, 'plain', speech))}></div>
 </details>`
 
 const codeMsgHtml = (project: CodeProjectState, message: CodeMessage) => {
@@ -46,7 +46,7 @@ const codeMsgHtml = (project: CodeProjectState, message: CodeMessage) => {
     case 'pedido':
       return html`<div class="asked" role="article" aria-label="Você" dir="auto">${longText(message.texto)}</div>`
     case 'fala':
-      return html`<div class="said prose" role="article" aria-label="Agente" ${ref(host => showIn(host, 'content', message))}></div>`
+      return html`<div class="said prose" role="article" aria-label="Agente" ${ref(host => showText(host, 'content', message))}></div>`
     case 'pensamento':
       return thought(message)
     case 'ferramenta':
@@ -56,14 +56,14 @@ const codeMsgHtml = (project: CodeProjectState, message: CodeMessage) => {
     case 'pergunta':
       return questionCard(project, message)
     case 'aviso':
-      return html`<p class="note">${icon('rotate-cw')}<span>${saidIn(message)}</span></p>`
+      return html`<p class="note">${icon('rotate-cw')}<span>${noticeText(message)}</span></p>`
     case 'erro':
-      return html`<div class="trouble">${icon('circle-alert')}<span>${saidIn(message)}</span></div>`
+      return html`<div class="trouble">${icon('circle-alert')}<span>${noticeText(message)}</span></div>`
   }
 }
 
-/** A message is drawn again when one of these values changes. A text that is still growing is updated by `showIn` instead. */
-const traits = (message: CodeMessage) =>
+/** A message is drawn again when one of these values changes. A text that is still growing is updated by `showText` instead. */
+const dependenciesOf = (message: CodeMessage) =>
   'isStreaming' in message ? [message.isStreaming, !message.isStreaming && message.content] : Object.values(message)
 
 const queued = ({ shown }: Prompt) =>
@@ -71,12 +71,12 @@ const queued = ({ shown }: Prompt) =>
 
 export const codeMessages = (project: CodeProjectState) => {
   project.lista ??= newList<CodeMessage>({
-    fillPrompt: fillCodePrompt(project),
+    fillPrompt: addToPrompt(project),
     messages: () => project.mensagens,
     row: message => codeMsgHtml(project, message),
-    from: traits,
+    dependencies: dependenciesOf,
     height: ({ tipo }) => (tipo === 'ferramenta' ? 26 : 80),
-    together: 24,
+    stretchLength: 24,
     below: () => [project.fila.map(queued), isBusy(project) ? workingIndicator(project) : nothing],
   })
   return project.lista.view()

@@ -1,21 +1,21 @@
 import { createDeviceToken, revokeDeviceToken } from '../../common/devices'
-import { ask } from '../account/ask'
-import { keep, kept } from '../kernel/kept'
+import { callService } from '../account/call-service'
+import { readLocal, writeLocal } from '../kernel/local-storage'
 import { state } from '../kernel/state'
 
 const SYSTEMS = { win32: 'Windows', darwin: 'Mac', linux: 'Linux' }
 
-const DEVICE = 'vx_device'
+const DEVICE_KEY = 'vx_device'
 
 /** Whether a device in the account's list is this machine. */
-export const isThisDevice = (id: string) => id === kept(DEVICE)
+export const isThisDevice = (id: string) => id === readLocal(DEVICE_KEY)
 
 const renew = async () => {
-  const { id, token } = await ask(createDeviceToken, {
+  const { id, token } = await callService(createDeviceToken, {
     name: `Velmora Desktop (${SYSTEMS[window.velmoraDesktop!.platform]})`,
   })
   await window.velmoraCode!.tokenSet(token)
-  keep(DEVICE, id)
+  writeLocal(DEVICE_KEY, id)
 }
 
 let renewal: Promise<void> | undefined
@@ -34,7 +34,7 @@ export const ensureDeviceToken = async () => {
 
 /** Stops a machine from using the account's models. This one gets a new token as soon as an agent needs it. */
 export const revokeDevice = async (id: string) => {
-  await ask(revokeDeviceToken, { id })
+  await callService(revokeDeviceToken, { id })
   // A running engine asks for a new token by itself once the service refuses the old one.
   if (isThisDevice(id) && !state.codeMotor) await window.velmoraCode?.tokenClear()
 }

@@ -5,16 +5,16 @@ import { html, nothing, redraw } from '../kernel/markup'
 import { deviceState, state } from '../kernel/state'
 
 /** The address of the desktop program's installer; empty if none is offered. */
-const own = deviceState({ desktopUrl: '' })
+const moduleState = deviceState({ desktopUrl: '' })
 
 /** Reads the address of the newest installer. */
 const downloadBtnAtualizar = async (manifest: string) => {
   const address = new URL(manifest)
   address.searchParams.set('t', `${Date.now()}`)
-  const answer = await fetch(address, { cache: 'no-store' })
-  const { url } = await answer.json()
-  if (!answer.ok || !/^https?:/.test(url)) return
-  own.desktopUrl = url
+  const response = await fetch(address, { cache: 'no-store' })
+  const { url } = await response.json()
+  if (!response.ok || !/^https?:/.test(url)) return
+  moduleState.desktopUrl = url
   redraw()
 }
 if (settings.releases && !edition.isDesktop) void downloadBtnAtualizar(settings.releases).catch(() => {})
@@ -23,8 +23,8 @@ frame.corner.add({
   name: 'download-code',
   order: 5,
   view: () =>
-    own.desktopUrl && state.view === 'grid' && !isMobileLayout()
-      ? html`<a class="btn" id="downloadCodeBtn" href=${own.desktopUrl} target="_blank" rel="noreferrer">
+    moduleState.desktopUrl && state.view === 'grid' && !isMobileLayout()
+      ? html`<a class="btn" id="downloadCodeBtn" href=${moduleState.desktopUrl} target="_blank" rel="noreferrer">
           ${icon('download')}<span>Baixar Módulo Code</span>
         </a>`
       : nothing,

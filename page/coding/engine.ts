@@ -1,24 +1,24 @@
 import type { EngineError, EngineRoutes } from '../../common/coding'
 import { t } from '../kernel/language'
 
-type Filled = Record<string, string>
-type Asking = <Route extends keyof EngineRoutes>(
+type RouteValues = Record<string, string>
+type EngineCall = <Route extends keyof EngineRoutes>(
   route: Route,
-  places: Filled,
+  places: RouteValues,
   body?: EngineRoutes[Route]['body'],
   folder?: string,
 ) => Promise<EngineRoutes[Route]['answer']>
 
 /** Encodes a file path for a URL, keeping its slashes. */
-export const encoded = (path: string) => path.split('/').map(encodeURIComponent).join('/')
+export const encodedPath = (path: string) => path.split('/').map(encodeURIComponent).join('/')
 
 /**
  * Sends a request to the running engine. `places` fills the `{names}` in the route, and its other entries go into the query.
  * `folder` is that of the project whose files the request is about.
  */
-export const askEngine: Asking = (route, places, body, folder) => {
+export const askEngine: EngineCall = (route, places, body, folder) => {
   const [method, path] = route.split(' ')
-  const filled = path.replace(/\{(\w+)\}/g, (_, name) => encoded(places[name]))
+  const filled = path.replace(/\{(\w+)\}/g, (_, name) => encodedPath(places[name]))
   const query = new URLSearchParams(Object.entries(places).filter(([name]) => !path.includes(`{${name}}`)))
   if (folder !== undefined) query.set('location[directory]', folder)
   return window.velmoraCode!.request(method, query.size ? `${filled}?${query}` : filled, body) as never
@@ -27,13 +27,13 @@ export const askEngine: Asking = (route, places, body, folder) => {
 let settingsSent: Promise<unknown> = Promise.resolve()
 
 /** Like `askEngine`, for settings: no prompt is sent before the engine has answered. */
-export const tellEngine: Asking = (...asked) => {
-  const answer = askEngine(...asked)
+export const sendSetting: EngineCall = (...request) => {
+  const answer = askEngine(...request)
   settingsSent = Promise.allSettled([settingsSent, answer])
   return answer
 }
 
-export const engineIsTold = () => settingsSent
+export const settingsApplied = () => settingsSent
 
 /** An engine's error message, translated if it is one of our own. */
-export const saidBy = ({ message, words }: EngineError) => (words ? t(words.text, words.values) : t(message))
+export const errorText = ({ message, words }: EngineError) => (words ? t(words.text, words.values) : t(message))

@@ -5,7 +5,7 @@ import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { codeAbrirPasta, codeEscolherPasta } from './open'
 import type { CodeProjectState, CodeStatus } from './project'
-import { codeLerRecentes, codeNomeCurto } from './recents'
+import { codeLerRecentes, codeNomeCurto } from './recent-folders'
 
 /** The first screen, on which the person chooses a folder. */
 export const codeTelaEntradaHtml = ({ text, tone }: CodeStatus) => {
@@ -31,10 +31,10 @@ export const codeTelaEntradaHtml = ({ text, tone }: CodeStatus) => {
 }
 
 /** What a project shows while its conversation is empty. */
-export const codeTelaProntaHtml = ({ pasta, suggest }: CodeProjectState) => html`<div class="code-entry ready">
-  ${icon(suggest ? 'eye' : 'terminal')}
+export const codeTelaProntaHtml = ({ pasta, suggestToHost }: CodeProjectState) => html`<div class="code-entry ready">
+  ${icon(suggestToHost ? 'eye' : 'terminal')}
   ${
-    suggest
+    suggestToHost
       ? html`<p>O que o agente do anfitrião fizer a partir de agora aparece aqui.</p>`
       : html`<p><span>Tudo pronto em</span> <strong>${codeNomeCurto(pasta)}</strong>.<br /><span>Diga o que precisa — ele lê, edita e roda o que for necessário nesta pasta.</span></p>`
   }

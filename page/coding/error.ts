@@ -1,7 +1,7 @@
 import type { EngineError } from '../../common/coding'
 import { TOO_LONG } from '../../common/completions'
 import { t } from '../kernel/language'
-import { saidBy } from './engine'
+import { errorText } from './engine'
 import type { Notice } from './message'
 
 /** Explains failures of model APIs by patterns in their messages. The first match counts. */
@@ -38,15 +38,15 @@ const CODE_ERROS: [RegExp, string][] = [
 ]
 
 /** The notice for a failure. A known one is explained, and the original message is always shown too. */
-export const trouble = ({ message, words }: EngineError): Notice => {
-  const known = CODE_ERROS.find(([pattern]) => pattern.test(message))
-  return { tipo: 'erro', texto: known?.[1] ?? 'Falhou: {motivo}', motivo: { message, words } }
+export const failureNotice = ({ message, words }: EngineError): Notice => {
+  const explained = CODE_ERROS.find(([pattern]) => pattern.test(message))
+  return { tipo: 'erro', texto: explained?.[1] ?? 'Falhou: {motivo}', motivo: { message, words } }
 }
 
 /** The text of a notice, in the person's language. */
-export const saidIn = ({ texto, valores, motivo }: Notice) => {
+export const noticeText = ({ texto, valores, motivo }: Notice) => {
   if (!motivo) return t(texto, valores)
-  const own = saidBy(motivo).trim() || t('erro desconhecido')
-  const text = t(texto, { ...valores, motivo: own })
-  return texto.includes('{motivo}') ? text : `${text}\n\n(${own})`
+  const reason = errorText(motivo).trim() || t('erro desconhecido')
+  const text = t(texto, { ...valores, motivo: reason })
+  return texto.includes('{motivo}') ? text : `${text}\n\n(${reason})`
 }

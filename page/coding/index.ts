@@ -1,32 +1,32 @@
 import './button.css'
 import type { EngineId } from '../../common/coding'
-import { onAccount } from '../account/lifetime'
+import { addAccountHooks } from '../account/lifecycle'
 import { frame, isPhone } from '../kernel/frame'
 import { type IconName, icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { deviceState, state } from '../kernel/state'
-import { forgetLeft, readLeft } from './left'
-import { HARNESS } from './names'
+import { HARNESS_NAME } from './harness-name'
+import { forgetResumePoint, readResumePoint } from './resume-point'
 import './devices'
 import './download'
 import './together'
 
 /**
- * The coding screen, on the desktop only. The page loads this file with its buttons; all the rest comes through `inside()`.
+ * The coding screen, on the desktop only. The page loads this file with its buttons; all the rest comes through `loadModule()`.
  *
  * `state.codeProjetos` has a record of each open folder (`project.ts`), on the screen or not. Engine events update the record of
- * their session (`listen.ts`, `events.ts`), a small state machine runs its turns (`turn.ts`), and `screen.ts` draws the selected
- * one.
+ * their session (`handle-event.ts`, `apply-event.ts`), a small state machine runs its turns (`turn.ts`), and `screen.ts` draws
+ * the selected one.
  *
  * The folders below hold features. `screen.ts` draws their views, and everything else in them hooks into these:
  *
  * - `fixedTabs` (`viewer.ts`): tabs that each project has; `openTab(project, tab)` adds others
- * - `sessionStarts`, `projectReturns`, `turnEnds`, `toolEnds`, `projectEnds`, `engineSays`, `filesChange` (`moments.ts`):
- *   callbacks for what happens to a project
+ * - `sessionStarts`, `projectReopens`, `turnEnds`, `toolSucceeds`, `projectCloses`, `engineEvents`, `filesChange`: events of a
+ *   project (`project-events.ts`)
  */
-const inside = () => import('./inside')
+const loadModule = () => import('./module')
 
 declare module '../kernel/state' {
   interface State {
@@ -40,56 +40,56 @@ const code = window.velmoraCode
 
 /** After a reload, even offline: picks up running agents, and this screen if it was open. Resolves to whether it was. */
 const resume = async () => {
-  const left = readLeft()
+  const resumePoint = readResumePoint()
   const { hasOpencode, sessions } = await code!.status()
   state.hasOpencode = hasOpencode
-  if (sessions.length || left?.shown) await (await inside()).codeRetomar(left)
-  forgetLeft()
-  return !!left?.shown
+  if (sessions.length || resumePoint?.shown) await (await loadModule()).codeRetomar(resumePoint)
+  forgetResumePoint()
+  return !!resumePoint?.shown
 }
 
-if (code) onAccount({ name: 'code', order: 60, recall: resume, shown: resume })
+if (code) addAccountHooks({ name: 'code', order: 60, restore: resume, shown: resume })
 
 /** A badge with the number of projects, apart from the one on the screen, that wait for the person's answer. */
-const waiting = () => {
+const waitingBadge = () => {
   const count = services.code?.waiting() ?? 0
   return count
     ? html`<em class="waits-count" title=${t('Projetos à sua espera: {n}', { n: count })}>${count}</em>`
     : nothing
 }
 
-const half = (motor: EngineId, picture: IconName, title: string, name: string, note: string) => html`<button
+const engineButton = (motor: EngineId, picture: IconName, title: string, name: string, note: string) => html`<button
   class="btn"
   title=${title}
   aria-label=${name}
-  @click=${async () => (await inside()).openCodeModule(motor)}
+  @click=${async () => (await loadModule()).openCodeModule(motor)}
 >${icon(picture)}<span>${name}${note ? html`<small>${note}</small>` : nothing}</span></button>`
 
-const everyday = (motor: string) =>
+const everydayTitle = (motor: string) =>
   t(
     'Módulo Código/Terminal (Powered by {motor}) — ideal para programar, editar arquivos e corrigir erros no dia a dia com estabilidade.',
     { motor },
   )
 
-const entrance = () => {
+const engineButtons = () => {
   const title = t(
     'Módulo Laboratório/Agente (Powered by {motor}) — ambiente modular para testar e criar fluxos avançados de automação com IA.',
-    { motor: HARNESS },
+    { motor: HARNESS_NAME },
   )
   const halves = state.hasOpencode
-    ? html`${half('opencode', 'code', everyday('OpenCode'), t('Código/Terminal'), t('Recomendado'))}
-        ${half('harness', 'flask-conical', title, t('Laboratório/Agente'), 'Beta')}`
-    : half('harness', 'code', everyday(HARNESS), t('Código/Terminal'), '')
-  return html`<div class="code-split" id="codeSplitBtn">${halves} ${waiting()}</div>`
+    ? html`${engineButton('opencode', 'code', everydayTitle('OpenCode'), t('Código/Terminal'), t('Recomendado'))}
+        ${engineButton('harness', 'flask-conical', title, t('Laboratório/Agente'), 'Beta')}`
+    : engineButton('harness', 'code', everydayTitle(HARNESS_NAME), t('Código/Terminal'), '')
+  return html`<div class="code-split" id="codeSplitBtn">${halves} ${waitingBadge()}</div>`
 }
 
 if (code) {
   frame.corner.add({
     name: 'code',
     order: 5,
-    view: () => (state.view === 'grid' && !isPhone() ? entrance() : nothing),
+    view: () => (state.view === 'grid' && !isPhone() ? engineButtons() : nothing),
   })
   // A phone's top bar has no room for the buttons: they go into the side menu, and the badge onto the button that opens it.
-  frame.menu.add({ name: 'code', view: () => (state.view === 'code' || isPhone() ? waiting() : nothing) })
-  frame.sideFoot.add({ name: 'code', order: -10, view: () => (isPhone() ? entrance() : nothing) })
+  frame.menu.add({ name: 'code', view: () => (state.view === 'code' || isPhone() ? waitingBadge() : nothing) })
+  frame.sideFoot.add({ name: 'code', order: -10, view: () => (isPhone() ? engineButtons() : nothing) })
 }

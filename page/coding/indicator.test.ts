@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { codeTextoIndicador } from './indicator'
 import { newProject } from './project'
 
-vi.mock('./record', () => ({}))
+vi.mock('./stored-projects', () => ({}))
 
 test.each([
   [42, 0, 'trabalhando…  42s'],

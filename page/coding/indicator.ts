@@ -20,8 +20,8 @@ const codeDuracao = (ms: number) => {
 const codeAtividadeAtual = (project: CodeProjectState) => {
   if (waitsForPerson(project)) return t('Esperando a sua resposta')
   if (project.phase === 'stopping') return t('parando…')
-  const runs = (one: CodeMessage): one is ToolLine => one.tipo === 'ferramenta' && one.estado === 'rodando'
-  const tool = project.mensagens.findLast(runs)
+  const isRunningTool = (one: CodeMessage): one is ToolLine => one.tipo === 'ferramenta' && one.estado === 'rodando'
+  const tool = project.mensagens.findLast(isRunningTool)
   if (tool) return `${[t(tool.acao), tool.alvo].filter(Boolean).join(' ')}…`
   const speech = project.mensagens.findLast(one => 'isStreaming' in one)
   return speech?.tipo === 'pensamento' && speech.isStreaming ? t('pensando…') : t('trabalhando…')

@@ -8,7 +8,7 @@ export interface Prompt {
   steers?: true
 }
 
-interface Asked {
+interface PromptMessage {
   tipo: 'pedido'
   texto: string
   /** Absent once the engine has accepted the prompt. */
@@ -83,7 +83,7 @@ export interface Notice {
  * An entry of a project's conversation: plain data, since the device stores it as JSON. Change its fields in place: the list on
  * the screen recognises an entry by its object.
  */
-export type CodeMessage = Asked | Notice | Speech | ToolLine | PermissionCard | QuestionCard
+export type CodeMessage = PromptMessage | Notice | Speech | ToolLine | PermissionCard | QuestionCard
 
 export const isCard = (message: CodeMessage) => 'pedido' in message
 

@@ -1,6 +1,6 @@
-import type { Kept } from '../../common/coding'
+import type { AlwaysPermission } from '../../common/coding'
 import type { ChangedFile } from '../../common/desktop'
-import type { List } from '../chat/shown'
+import type { MessageList } from '../chat/message-lists'
 import type { IconName } from '../kernel/icon'
 import { accountState, state } from '../kernel/state'
 import { type CodeMessage, isOpen, type Prompt } from './message'
@@ -41,7 +41,7 @@ export interface CodeProjectState {
   status: CodeStatus
   mensagens: CodeMessage[]
   /** The view of the messages; absent until the first drawing. */
-  lista?: List<CodeMessage>
+  lista?: MessageList<CodeMessage>
   phase: Phase
   /** The engine's number for the latest turn, and for the latest turn that has ended. */
   turno: number
@@ -51,7 +51,7 @@ export interface CodeProjectState {
   /** Prompts that wait for the end of the turn, the next one first. */
   fila: Prompt[]
   /** What the agent may do without asking in this session, because the person answered "always". */
-  sempre: Kept[]
+  sempre: AlwaysPermission[]
   /** How often the model's API has refused in this turn. */
   retentativas: number
   /** When the latest turn began (`Date.now()`); 0 before the first. */
@@ -70,7 +70,7 @@ export interface CodeProjectState {
   /** The files changed since the last commit; null without git or a repository. */
   gitArquivos: ChangedFile[] | null
   /** Only on a colleague's project that is watched here: suggests a prompt, which the colleague may send to their agent. */
-  suggest?: (text: string) => unknown
+  suggestToHost?: (text: string) => unknown
 }
 
 /** What a project's status line shows. */
@@ -79,7 +79,7 @@ export interface CodeStatus {
   text: () => string
   tone?: 'ok' | 'espera' | 'erro' | 'aviso' | 'carregando'
   /** The project's folder was moved, renamed or deleted: the person has to choose it again. */
-  isGone?: boolean
+  isFolderGone?: boolean
 }
 
 declare module '../kernel/state' {
@@ -124,7 +124,7 @@ export const projectOf = (sessionId?: string) =>
   [...state.codeProjetos.values()].find(project => project.sessionId === sessionId)
 
 /** Returns an unsent text to the prompt box, or keeps it as a draft if the box holds another one. */
-export const giveBack = (project: CodeProjectState, text = '') => {
+export const returnToPrompt = (project: CodeProjectState, text = '') => {
   if (!text.trim()) return
   if (project.texto.trim()) project.rascunhos.push(text)
   else project.texto = text

@@ -3,28 +3,28 @@ import { redraw } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
 import { state } from '../kernel/state'
 import { codeReconciliar } from './catch-up'
-import { keepLeft, type Left } from './left'
-import { cloudProvider, localProvider } from './motor'
+import { cloudProvider, localProvider } from './engine-choices'
 import { codeAbrirPasta } from './open'
-import { loadChoices } from './picks'
-import { readProject } from './record'
-import { tellReady } from './session'
+import { loadChoices } from './pickers'
+import { type ResumePoint, saveResumePoint } from './resume-point'
+import { showReady } from './session'
+import { readProject } from './stored-projects'
 import { resumeTurn } from './turn'
 
 /** Opens the stored projects of the running sessions, and catches up with what their agents did meanwhile. */
-const takeUp = async (sessions: EngineSession[]) => {
-  const { codeProjetos: open } = state
+const resumeProjects = async (sessions: EngineSession[]) => {
+  const { codeProjetos: openProjects } = state
   // If a project can't be read, the person is told when they open it.
   const projects = await Promise.all(sessions.map(({ dir }) => readProject(dir).catch(() => null)))
   for (const [at, { id, turno, always }] of sessions.entries()) {
     const project = projects[at]
     // The engine also lists sessions whose project was closed, or has begun a new one.
     if (project?.sessionId !== id) continue
-    open.set(project.pasta, project)
+    openProjects.set(project.pasta, project)
     project.ultimoEvento = Date.now()
     project.sempre = always
     resumeTurn(project, turno)
-    tellReady(project)
+    showReady(project)
     void codeReconciliar(project)
   }
 }
@@ -34,7 +34,7 @@ const providerOf = (isLocal: boolean): CodeProvider =>
   (isLocal ? localProvider() : cloudProvider()) ?? { id: '', label: '', models: [] }
 
 /** After a reload, takes up the projects whose agents went on, and the screen that was open. */
-export const codeRetomar = async (left?: Left) => {
+export const codeRetomar = async (resumePoint?: ResumePoint) => {
   // This runs once from the device's data, and again when the sign-in is confirmed.
   if (state.codeMotor) return
   const { ativo, local, motor: id, sessions } = await window.velmoraCode!.status()
@@ -47,12 +47,13 @@ export const codeRetomar = async (left?: Left) => {
         return providerOf(local)
       },
     }
-    await takeUp(sessions)
+    await resumeProjects(sessions)
     void choices.then(() => redraw())
   }
-  if (left?.pasta && (left.shown || state.codeProjetos.has(left.pasta))) void codeAbrirPasta(left.pasta)
-  if (left?.shown) showScreen('code')
+  if (resumePoint?.pasta && (resumePoint.shown || state.codeProjetos.has(resumePoint.pasta)))
+    void codeAbrirPasta(resumePoint.pasta)
+  if (resumePoint?.shown) showScreen('code')
   redraw()
 }
 
-addEventListener('pagehide', () => keepLeft({ shown: state.view === 'code', pasta: state.codePasta }))
+addEventListener('pagehide', () => saveResumePoint({ shown: state.view === 'code', pasta: state.codePasta }))

@@ -8,20 +8,20 @@ import { screens, showScreen } from '../kernel/screen'
 import { accountState, type State, state } from '../kernel/state'
 import { presetChip } from './agent'
 import { pluginsButton } from './agent/plugins-dialog'
+import { codeEncerrar } from './close-project'
 import { composer } from './composer'
 import { codeMessages } from './conversation'
-import { codeEncerrar } from './end'
 import { codeTelaEntradaHtml, codeTelaProntaHtml } from './entry'
 import { projectFiles } from './files/tree-view'
-import { holdingsOf } from './holdings'
 import { codeEscolherPasta, codeMudarPasta } from './open'
-import { knowledgePick, modelPick } from './picks'
+import { knowledgePicker, modelPicker } from './pickers'
+import { possibleLosses } from './possible-losses'
 import { activeProject, type CodeProjectState, isBusy } from './project'
 import { projectsList } from './projects-list'
-import { codeNomeCurto, codePodarRecentes } from './recents'
-import { heldFolders } from './record'
+import { codeNomeCurto, codePodarRecentes } from './recent-folders'
 import { codeIniciarSessao } from './session'
 import { statusOf } from './status'
+import { foldersToKeep } from './stored-projects'
 import { terminal, terminalButton } from './terminal/terminal'
 import { coopButtons, suggestionsPanel } from './together/room'
 import { watchedList } from './together/watch'
@@ -39,7 +39,7 @@ declare module '../kernel/state' {
 accountState(() => ({ codeView: 'chat' }))
 
 const chat = (project: CodeProjectState) => {
-  const isNew = (project.sessionId || project.suggest) && !project.mensagens.length && !project.fila.length
+  const isNew = (project.sessionId || project.suggestToHost) && !project.mensagens.length && !project.fila.length
   return isNew ? codeTelaProntaHtml(project) : codeMessages(project)
 }
 
@@ -62,7 +62,7 @@ const top = () => {
     <span class="grow"></span>
     ${
       // On a colleague's project these are the colleague's choice.
-      project?.suggest ? nothing : [knowledgePick(), modelPick()]
+      project?.suggestToHost ? nothing : [knowledgePicker(), modelPicker()]
     }
     <i class="rule"></i>
     ${
@@ -85,9 +85,9 @@ const top = () => {
     ${iconButton('x', t('Fechar'), () => showScreen('grid'))}`
 }
 
-const bar = (project: CodeProjectState) => {
-  const { text: say, tone = '', isGone } = statusOf(project)
-  const text = say()
+const statusBar = (project: CodeProjectState) => {
+  const { text: getText, tone = '', isFolderGone } = statusOf(project)
+  const text = getText()
   const show = (view: State['codeView']) => {
     state.codeView = view
     redraw()
@@ -97,9 +97,9 @@ const bar = (project: CodeProjectState) => {
     ${presetChip()}
     <span class="status cut ${tone}" id="codeStatus" title=${text}>${text}</span>
     ${
-      project.sessionId || project.suggest || tone === 'carregando' || tone === 'aviso'
+      project.sessionId || project.suggestToHost || tone === 'carregando' || tone === 'aviso'
         ? nothing
-        : isGone
+        : isFolderGone
           ? html`<button class="btn small" @click=${() => codeMudarPasta(project)}>Escolher de novo</button>`
           : html`<button class="btn small" @click=${() => codeIniciarSessao(project)}>Tentar novamente</button>`
     }
@@ -110,14 +110,14 @@ const bar = (project: CodeProjectState) => {
 const main = () => {
   const project = activeProject()
   // A project without a session and without content still shows the entry.
-  if (!project || (!project.sessionId && !project.suggest && !holdingsOf(project).length)) {
+  if (!project || (!project.sessionId && !project.suggestToHost && !possibleLosses(project).length)) {
     return html`<div class="code-room">
       <section class="grow work">${codeTelaEntradaHtml(statusOf(project))} ${terminal()} ${suggestionsPanel()}</section>
     </div>`
   }
   return html`<div class="code-room">
     <section class="grow work conversation">
-      ${bar(project)} ${state.codeView === 'trajectory' && hasTrajectory(project) ? trajectory(project) : chat(project)}
+      ${statusBar(project)} ${state.codeView === 'trajectory' && hasTrajectory(project) ? trajectory(project) : chat(project)}
       ${terminal()} ${suggestionsPanel()} ${composer(project)}
     </section>
     ${viewer(project)}
@@ -127,11 +127,11 @@ const main = () => {
 screens.add({
   name: 'code',
   look: 'coding',
-  isWhole: true,
+  isCornerHidden: true,
   side: () => [watchedList(), projectsList(), projectFiles()],
   top,
   main,
-  enter: () => void heldFolders().then(codePodarRecentes),
+  enter: () => void foldersToKeep().then(codePodarRecentes),
   // Next time, the screen opens with the person's own projects.
   leave() {
     state.codeAssistido = null

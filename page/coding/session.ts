@@ -1,17 +1,16 @@
 import type { CodeProvider } from '../../common/coding'
-import { newLine } from '../../common/line'
-import { offline } from '../account/ask'
-import { unreachable } from '../chat/client'
+import { newQueue } from '../../common/queue'
+import { offlineError } from '../account/call-service'
+import { unreachableError } from '../chat/client'
 import { announce } from '../kernel/announce'
-import { failure, t } from '../kernel/language'
+import { t, translatedError } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { normalizarLocalUrl, refreshLocalLlmCatalog } from '../models/local-server'
-import { tellSettings } from './agent/presets'
+import { sendSettings } from './agent/presets'
 import { ensureDeviceToken } from './device'
 import { askEngine } from './engine'
-import { sessionStarts } from './moments'
 import {
   chooseChannel,
   cloudProvider,
@@ -19,46 +18,48 @@ import {
   codeEscolherModelo,
   codeMotorEscolhido,
   codeMotorRotulo,
+  isOnPrivateChannel,
   localProvider,
-  worksPrivately,
-} from './motor'
+} from './engine-choices'
 import { activeProject, type CodeProjectState, codeHaTrabalhoEmVoo, isBusy, waitsForPerson } from './project'
-import { codeGuardarRecente } from './recents'
-import { codeRenderStatus, tellFailure } from './status'
-import { sessionLost } from './turn'
+import { sessionStarts } from './project-events'
+import { codeGuardarRecente } from './recent-folders'
+import { codeRenderStatus, showFailure } from './status'
+import { dropSession } from './turn'
 
 /** Whether the project was closed meanwhile, or the person has signed out. */
-const isGone = (project: CodeProjectState) => state.codeProjetos.get(project.pasta) !== project
+const isClosed = (project: CodeProjectState) => state.codeProjetos.get(project.pasta) !== project
 
-const findCloud = async (): Promise<CodeProvider> => {
+const findCloudProvider = async (): Promise<CodeProvider> => {
   await ensureDeviceToken()
   await services.models?.loadUserFeatures()
-  if (!state.llmProviders) throw offline()
+  if (!state.llmProviders) throw offlineError()
   const provedor = cloudProvider()
-  if (!provedor) throw failure('Nenhuma API de código cadastrada. Peça ao administrador.')
+  if (!provedor) throw translatedError('Nenhuma API de código cadastrada. Peça ao administrador.')
   return provedor
 }
 
-const findLocal = async (): Promise<CodeProvider> => {
+const findLocalProvider = async (): Promise<CodeProvider> => {
   const url = normalizarLocalUrl(state.LOCAL_LLM_URL)
-  if (!url) throw failure('Servidor local não configurado. Defina o endereço em Configurações → Servidor local.')
+  if (!url)
+    throw translatedError('Servidor local não configurado. Defina o endereço em Configurações → Servidor local.')
   // Only a `TypeError` means that nothing answers there. For a server that is too busy to answer, the last known models are used.
-  const isThere = await refreshLocalLlmCatalog(url, () => true).then(
+  const isReachable = await refreshLocalLlmCatalog(url, () => true).then(
     () => true,
     ({ name }) => name !== 'TypeError',
   )
   const provedor = localProvider()
-  if (!isThere || !provedor?.models.length) throw unreachable(url)
+  if (!isReachable || !provedor?.models.length) throw unreachableError(url)
   return provedor
 }
 
 const startEngine = async (project: CodeProjectState) => {
   const id = codeMotorEscolhido()
   const isLocal = state.codeUsandoLocal
-  const provedor = await (isLocal ? findLocal() : findCloud())
-  if (isGone(project)) return
+  const provedor = await (isLocal ? findLocalProvider() : findCloudProvider())
+  if (isClosed(project)) return
   if (!codeEscolherModelo(provedor, id)) {
-    throw failure('A API "{nome}" não tem nenhum modelo configurado.', { nome: provedor.label || provedor.id })
+    throw translatedError('A API "{nome}" não tem nenhum modelo configurado.', { nome: provedor.label || provedor.id })
   }
   const text = isLocal
     ? 'Subindo o motor de código (canal privado)...'
@@ -75,7 +76,7 @@ const startEngine = async (project: CodeProjectState) => {
 }
 
 const endEngine = async () => {
-  // A project may have started a session on this engine while the stop was waiting in line.
+  // A project may have started a session on this engine while this stop was waiting in the queue.
   codeInvalidarSessoes()
   // The next engine starts even if this one doesn't end properly.
   await window.velmoraCode!.stop().catch(() => {})
@@ -86,43 +87,43 @@ export const CHANNEL_BUSY =
   'Há um projeto trabalhando — não troco de canal no meio do trabalho. Aguarde o agente terminar (ou encerre o turno) e tente de novo.'
 
 /** Whether the running engine is on another channel than the project. */
-export const needsOther = ({ pasta }: CodeProjectState) =>
-  !!state.codeMotor && worksPrivately(pasta) !== state.codeUsandoLocal
+export const needsOtherChannel = ({ pasta }: CodeProjectState) =>
+  !!state.codeMotor && isOnPrivateChannel(pasta) !== state.codeUsandoLocal
 
 /** Creates the project's session. Starts an engine for it if none is running on the project's channel. */
-const begin = async (project: CodeProjectState) => {
-  if (project.sessionId || isGone(project)) return
-  if (needsOther(project)) {
-    if (codeHaTrabalhoEmVoo()) throw failure(CHANNEL_BUSY)
+const startSession = async (project: CodeProjectState) => {
+  if (project.sessionId || isClosed(project)) return
+  if (needsOtherChannel(project)) {
+    if (codeHaTrabalhoEmVoo()) throw translatedError(CHANNEL_BUSY)
     await endEngine()
   }
   if (!state.codeMotor) {
-    state.codeUsandoLocal = worksPrivately(project.pasta)
+    state.codeUsandoLocal = isOnPrivateChannel(project.pasta)
     await startEngine(project)
   }
-  if (isGone(project) || !state.codeMotor) return
+  if (isClosed(project) || !state.codeMotor) return
   const { id: motor, provedor } = state.codeMotor
   const modelo = codeEscolherModelo(provedor, motor)
   const location = { directory: project.pasta }
   const { id } = await askEngine('POST /api/session', {}, { model: { id: modelo }, location })
-  if (!id) throw failure('O motor não devolveu uma sessão.')
-  if (motor === 'harness') await tellSettings()
+  if (!id) throw translatedError('O motor não devolveu uma sessão.')
+  if (motor === 'harness') await sendSettings()
   // The file tree and the trajectory belong to the previous session.
   Object.assign(project, { arvoreNos: undefined, trajetoria: undefined })
   sessionStarts.tell(project)
-  if (isGone(project)) return
+  if (isClosed(project)) return
   const texto = 'Sessão nova: o agente não se lembra do que está acima.'
   const last = project.mensagens.at(-1)
   if (last && !('texto' in last && last.texto === texto)) project.mensagens.push({ tipo: 'aviso', texto })
   Object.assign(project, { sessionId: id, modeloId: modelo, turno: 0, ended: 0, heard: 0 })
   chooseChannel(project.pasta, state.codeUsandoLocal)
   codeGuardarRecente(project.pasta)
-  tellReady(project)
+  showReady(project)
   if (project === activeProject()) announce(project.status.text())
 }
 
 /** Has the status line name the model that answers, or say that the agent works or waits for the person. */
-export const tellReady = (project: CodeProjectState) => {
+export const showReady = (project: CodeProjectState) => {
   const engine = state.codeMotor!
   const isPrivate = state.codeUsandoLocal
   project.status = {
@@ -131,12 +132,12 @@ export const tellReady = (project: CodeProjectState) => {
       if (!isPrivate && isBusy(project)) return t('Trabalhando nesta pasta')
       const { id, provedor } = engine
       const api = provedor.label || provedor.id
-      const said = { api, modelo: project.modeloId, motor: codeMotorRotulo(id) }
+      const values = { api, modelo: project.modeloId, motor: codeMotorRotulo(id) }
       // After a reload, the name is unknown until the account's APIs have loaded.
       if (!api) return ''
       return isPrivate
-        ? t('Canal privado — {api} · {modelo} · motor {motor}', said)
-        : t('Pronto — {api} · {modelo} · motor {motor}', said)
+        ? t('Canal privado — {api} · {modelo} · motor {motor}', values)
+        : t('Pronto — {api} · {modelo} · motor {motor}', values)
     },
     get tone() {
       return waitsForPerson(project) ? 'espera' : 'ok'
@@ -146,15 +147,15 @@ export const tellReady = (project: CodeProjectState) => {
 }
 
 /** Runs starts and stops of the engine one at a time, so that projects opened together share one. */
-const inOrder = newLine()
+const inOrder = newQueue()
 
 /** Gives a project a session, and resolves to whether it has one. If not, its status line says why. */
 export const codeIniciarSessao = async (project: CodeProjectState) => {
   codeRenderStatus('Preparando o ambiente...', 'carregando', project)
   try {
-    await inOrder(() => begin(project))
+    await inOrder(() => startSession(project))
   } catch (error) {
-    tellFailure(error as Error, project)
+    showFailure(error as Error, project)
   }
   redraw()
   return !!project.sessionId
@@ -163,7 +164,7 @@ export const codeIniciarSessao = async (project: CodeProjectState) => {
 /** Drops the engine and the sessions of all projects. Each gets a new session when it is next opened or prompted. */
 export const codeInvalidarSessoes = () => {
   state.codeMotor = null
-  for (const project of state.codeProjetos.values()) sessionLost(project)
+  for (const project of state.codeProjetos.values()) dropSession(project)
   redraw()
 }
 

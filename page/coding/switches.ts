@@ -1,26 +1,26 @@
 import type { AccessMode, EngineId } from '../../common/coding'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
-import { askEngine, tellEngine } from './engine'
-import { turnEnds } from './moments'
+import { askEngine, sendSetting } from './engine'
 import {
   chooseAccess,
   chooseChannel,
+  chooseEngine,
   chooseModel,
-  chooseMotor,
   codeAcessoRotulo,
   codeAcessoSalvo,
   codeMotorEscolhido,
   codeMotorRotulo,
-} from './motor'
+} from './engine-choices'
 import { activeProject, type CodeProjectState, codeHaTrabalhoEmVoo } from './project'
+import { turnEnds } from './project-events'
 import { CHANNEL_BUSY, codeIniciarSessao, stopEngine } from './session'
-import { codeRenderStatus, tellFailure, tellOutcome } from './status'
+import { codeRenderStatus, runAndReport, showFailure } from './status'
 
 /** Restarts the engine, and gives the selected project a new session. No agent may be working. */
-const restart = async (why: string) => {
+const restartEngine = async (statusText: string) => {
   const project = activeProject()
-  codeRenderStatus(why, 'carregando')
+  codeRenderStatus(statusText, 'carregando')
   await stopEngine()
   if (project) await codeIniciarSessao(project)
 }
@@ -29,11 +29,11 @@ const restart = async (why: string) => {
 const changeModel = async (project: CodeProjectState, id: string) => {
   project.modeloPedido = null
   try {
-    await tellEngine('POST /api/session/{id}/model', { id: project.sessionId! }, { model: { id } })
+    await sendSetting('POST /api/session/{id}/model', { id: project.sessionId! }, { model: { id } })
     project.modeloId = id
     codeRenderStatus('Modelo agora é {modelo}', 'ok', project, { modelo: id })
   } catch (error) {
-    if (!codeHaTrabalhoEmVoo()) return tellFailure(error as Error, project)
+    if (!codeHaTrabalhoEmVoo()) return showFailure(error as Error, project)
     project.modeloPedido = id
     codeRenderStatus('Há trabalho em execução — o modelo troca assim que o turno terminar.', 'aviso', project)
   }
@@ -51,7 +51,7 @@ export const codeTrocarModelo = async (id: string, isLocal: boolean) => {
   if (project) chooseChannel(project.pasta, isLocal)
   state.codeUsandoLocal = isLocal
   redraw()
-  if (changesChannel) return restart('Trocando de canal...')
+  if (changesChannel) return restartEngine('Trocando de canal...')
   if (project?.sessionId) return changeModel(project, id)
   // The previous model may be why the session couldn't start.
   if (project) await codeIniciarSessao(project)
@@ -66,8 +66,8 @@ export const codeTrocarMotorPara = async (id: EngineId) => {
     codeRenderStatus(text, 'aviso')
     return false
   }
-  chooseMotor(id)
-  if (state.codeMotor) await restart('Trocando de motor...')
+  chooseEngine(id)
+  if (state.codeMotor) await restartEngine('Trocando de motor...')
   else {
     const motor = codeMotorRotulo()
     codeRenderStatus('Motor: {motor} — vale para a próxima pasta aberta.', 'ok', undefined, { motor })
@@ -77,7 +77,7 @@ export const codeTrocarMotorPara = async (id: EngineId) => {
 
 /** Cancels every "always" that the person answered in a session. */
 export const codeVoltarAPerguntar = (id: string) =>
-  tellOutcome(
+  runAndReport(
     () => askEngine('POST /api/session/{id}/permission/forget', { id }),
     'O agente volta a perguntar antes de cada ação.',
   )
@@ -86,8 +86,8 @@ export const codeVoltarAPerguntar = (id: string) =>
 export const codeTrocarAcesso = (mode: AccessMode) => {
   if (mode === codeAcessoSalvo()) return
   const change = async () => {
-    if (state.codeMotor) await tellEngine('POST /api/access', {}, { mode })
+    if (state.codeMotor) await sendSetting('POST /api/access', {}, { mode })
     chooseAccess(mode)
   }
-  return tellOutcome(change, 'Acesso: {modo}.', { modo: codeAcessoRotulo(mode) })
+  return runAndReport(change, 'Acesso: {modo}.', { modo: codeAcessoRotulo(mode) })
 }

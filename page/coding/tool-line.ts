@@ -1,5 +1,5 @@
 import type { EngineError, ToolCall } from '../../common/coding'
-import { undisguised } from '../../common/text'
+import { revealHidden } from '../../common/text'
 import type { ToolLine } from './message'
 
 /** A verb for each kind of tool, followed by the names that such tools have in both engines. */
@@ -31,30 +31,30 @@ const normalized = (path: string) =>
 
 /** A path relative to the project's folder, empty for the folder itself. One that lies outside stays as it is. */
 export const codeRelativo = (path: string, folder: string) => {
-  const [whole, root] = [normalized(path), normalized(folder)]
-  if (!root || !whole.toLowerCase().startsWith(root.toLowerCase())) return whole
-  const rest = whole.slice(root.length)
-  return !rest || rest.startsWith('/') ? rest.slice(1) : whole
+  const [fullPath, root] = [normalized(path), normalized(folder)]
+  if (!root || !fullPath.toLowerCase().startsWith(root.toLowerCase())) return fullPath
+  const relative = fullPath.slice(root.length)
+  return !relative || relative.startsWith('/') ? relative.slice(1) : fullPath
 }
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
 
 /** How many characters of a target are looked at, since a command may contain a whole file. */
-const LONGEST_TARGET = 10_000
+const MAX_TARGET_CHARS = 10_000
 
 /** The line of a tool call that has just begun. */
 export const newToolLine = ({ callID, tool, input }: ToolCall, folder: string): ToolLine => {
   const acao = CODE_VERBOS.find(([, ...names]) => names.includes(tool.toLowerCase()))?.[0] ?? tool
-  const own = MAIN_ARGUMENT[acao]
-  const path = own ? '' : codeRelativo(text(input.filePath) || text(input.path), folder)
-  const target = own ? input[own] : [path, input.command, input.pattern, input.query, input.url].find(text)
+  const argument = MAIN_ARGUMENT[acao]
+  const path = argument ? '' : codeRelativo(text(input.filePath) || text(input.path), folder)
+  const target = argument ? input[argument] : [path, input.command, input.pattern, input.query, input.url].find(text)
   return {
     tipo: 'ferramenta',
     callId: callID,
     estado: 'rodando',
     acao,
     // A long run of blanks could hide the rest of a command.
-    alvo: undisguised(text(target).slice(0, LONGEST_TARGET).replace(/\s+/g, ' ')).slice(0, 120),
+    alvo: revealHidden(text(target).slice(0, MAX_TARGET_CHARS).replace(/\s+/g, ' ')).slice(0, 120),
     // Folders don't open by themselves, nor do files that are being deleted.
     arquivo: /\.[a-z0-9]+$/i.test(path) && tool !== 'delete' ? path : null,
     escreve: /write|edit|patch|create/i.test(tool),
@@ -62,9 +62,9 @@ export const newToolLine = ({ callID, tool, input }: ToolCall, folder: string): 
 }
 
 /** How a tool's line changes when the call ends. A command with another exit code than 0 has failed, though its tool hasn't. */
-export const endOf = (end: { code?: number; error?: EngineError }) =>
+export const toolOutcome = (result: { code?: number; error?: EngineError }) =>
   ({
-    estado: end.code || end.error ? 'falhou' : 'feito',
-    codigo: end.code,
-    erro: end.error,
+    estado: result.code || result.error ? 'falhou' : 'feito',
+    codigo: result.code,
+    erro: result.error,
   }) satisfies Partial<ToolLine>

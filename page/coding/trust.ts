@@ -1,25 +1,25 @@
 import type { EnginePermissionRequest } from '../../common/coding'
 import { icon } from '../kernel/icon'
-import { forget } from '../kernel/kept'
 import { t } from '../kernel/language'
+import { removeLocal } from '../kernel/local-storage'
 import { html, nothing } from '../kernel/markup'
-import { patternNow } from '../mcp/servers/bridge'
+import { currentPattern } from '../mcp/servers/bridge'
 import { answerPermission } from './answers'
-import { permissionOf } from './events'
-import { latest } from './latest'
-import { codeAcessoSalvo } from './motor'
+import { permissionOf } from './apply-event'
+import { codeAcessoSalvo } from './engine-choices'
 import { activeProject, type CodeProjectState } from './project'
-import { codeRenderStatus, tellFailure } from './status'
+import { newRecentList } from './recent-list'
+import { codeRenderStatus, showFailure } from './status'
 
 const keyOf = ({ pasta }: CodeProjectState) => `vx-code-trust:${pasta}`
 
 /** The patterns of the MCP tools that are approved automatically in a folder. */
-const trustedIn = (project: CodeProjectState) => latest(keyOf(project), 100)
+const trustedIn = (project: CodeProjectState) => newRecentList(keyOf(project), 100)
 
 /** Whether the tool with this pattern still exists unchanged, as the person allowed it. */
-export const isThere = (pattern: string) => {
+export const isUnchangedTool = (pattern: string) => {
   const [server, tool] = JSON.parse(pattern)
-  return patternNow(server, tool) === pattern
+  return currentPattern(server, tool) === pattern
 }
 
 /** Only MCP tools can be trusted, and none of them while the agent's access is read-only. */
@@ -37,13 +37,13 @@ export const approveTrusted = (project: CodeProjectState, { id, source, pattern 
   answerPermission(card, 'once').catch(error => {
     // The approval didn't arrive, so the person has to answer.
     card.respondida = undefined
-    tellFailure(error, project, 'Não consegui aprovar automaticamente: ')
+    showFailure(error, project, 'Não consegui aprovar automaticamente: ')
   })
   return true
 }
 
 const codeRevogarConfianca = (project: CodeProjectState) => {
-  forget(keyOf(project))
+  removeLocal(keyOf(project))
   const text = 'Aprovação automática das chamadas MCP revogada — voltamos a confirmar uma a uma.'
   codeRenderStatus(text, undefined, project)
 }
@@ -52,7 +52,7 @@ export const trustChip = () => {
   const project = activeProject()
   const trusted = project && canBeTrusted('mcp') ? trustedIn(project).all() : []
   const ferramentas = trusted
-    .filter(isThere)
+    .filter(isUnchangedTool)
     .map(one => JSON.parse(one).slice(0, 2).join(' → '))
     .join(', ')
   const title = 'Nesta pasta o agente usa sem perguntar: {ferramentas}. Clique para confirmar cada chamada de novo.'

@@ -1,14 +1,14 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { type EngineEvent, NO_FOLDER } from '../../common/coding'
+import { type EngineEvent, FOLDER_GONE } from '../../common/coding'
 import { setLanguage } from '../kernel/language'
-import { saidIn } from './error'
-import { takeEvent } from './events'
+import { applyEvent } from './apply-event'
+import { noticeText } from './error'
 import { type CodeProjectState, newProject } from './project'
 import { contextBlock } from './prompt-text'
-import { sendCode, steer, stopTurn, turnEnded } from './turn'
+import { handleTurnEnd, queuePrompt, steer, stopTurn } from './turn'
 
 vi.mock('../kernel/markup', () => ({ redraw() {} }))
-vi.mock('./record', () => ({ keepProjects: async () => {} }))
+vi.mock('./stored-projects', () => ({ saveProjects: async () => {} }))
 vi.mock('../kernel/announce', () => ({ announce() {} }))
 vi.mock('./knowledge', () => ({
   contextFor: async (text: string) => ({
@@ -38,48 +38,48 @@ beforeEach(() => {
 
 const open = () => Object.assign(newProject('/a'), { sessionId: 's' })
 /** The text of the conversation's last entry, if it is a notice. */
-const lastSaid = ({ mensagens }: CodeProjectState) => {
+const lastNoticeText = ({ mensagens }: CodeProjectState) => {
   const last = mensagens.at(-1)!
-  return last.tipo === 'erro' || last.tipo === 'aviso' ? saidIn(last) : ''
+  return last.tipo === 'erro' || last.tipo === 'aviso' ? noticeText(last) : ''
 }
 /** Resolves once the pending requests are answered. */
 const quiet = () => new Promise(done => setTimeout(done))
 
 test('prompts sent during a turn are queued and go out one by one, even if the end of a turn is reported twice', async () => {
   const project = open()
-  void sendCode(project, 'um')
+  void queuePrompt(project, 'um')
   await quiet()
-  for (const text of ['dois', 'três', 'quatro']) void sendCode(project, text)
+  for (const text of ['dois', 'três', 'quatro']) void queuePrompt(project, text)
   await quiet()
   expect(asked).toEqual(['um'])
   // A file that can't be saved is no failure of the turn.
   project.mensagens.push({ tipo: 'erro', texto: 'Erro ao salvar', isAside: true })
-  turnEnded(project, 1)
-  turnEnded(project, 1)
+  handleTurnEnd(project, 1)
+  handleTurnEnd(project, 1)
   await quiet()
-  turnEnded(project, 1)
+  handleTurnEnd(project, 1)
   await quiet()
   expect(asked).toEqual(['um', 'dois'])
-  turnEnded(project, 2)
+  handleTurnEnd(project, 2)
   await quiet()
-  turnEnded(project, 3)
+  handleTurnEnd(project, 3)
   await quiet()
-  turnEnded(project, 4)
+  handleTurnEnd(project, 4)
   expect(asked).toEqual(['um', 'dois', 'três', 'quatro'])
   expect(project).toMatchObject({ phase: 'idle', fila: [] })
 })
 
 test('a prompt that interrupts the agent is sent once the agent has stopped, before the queue', async () => {
   const project = open()
-  void sendCode(project, 'um')
+  void queuePrompt(project, 'um')
   await quiet()
-  void sendCode(project, 'depois')
+  void queuePrompt(project, 'depois')
   void steer(project, 'já', false)
   void steer(project, 'e também', true)
   await quiet()
   expect(asked).toEqual(['um', 'stop'])
   for (const turno of [1, 2, 3]) {
-    turnEnded(project, turno)
+    handleTurnEnd(project, turno)
     await quiet()
   }
   expect(asked.slice(2)).toEqual(['já', expect.stringMatching(/^Nova instrução: e também\n\n/), 'depois'])
@@ -93,12 +93,12 @@ test('text from a knowledge base is put before the prompt, and marked as such', 
   expect(asked[0]).toMatch(
     /^\[Contexto da base de conhecimento "Marca" — .+\]\nAzul\.\n\n\[Pedido\]\nNova instrução: De que cor\?\n\nConsidere isso em relação .+\.$/,
   )
-  expect(lastSaid(project)).toBe('Base "Marca" consultada — contexto injetado no prompt.')
+  expect(lastNoticeText(project)).toBe('Base "Marca" consultada — contexto injetado no prompt.')
 })
 
 test('a prompt that is stopped before the engine has it becomes a draft, beside the text in the prompt box', async () => {
   const project = open()
-  void sendCode(project, 'um')
+  void queuePrompt(project, 'um')
   project.texto = 'dois'
   stopTurn(project)
   await quiet()
@@ -108,29 +108,29 @@ test('a prompt that is stopped before the engine has it becomes a draft, beside 
 
 test('a prompt for a folder that was renamed stays in the queue, and the status says that the folder is gone', async () => {
   const project = open()
-  refusal = Object.assign(new Error(), { words: { text: NO_FOLDER, values: { pasta: '/a' } } })
-  await sendCode(project, 'um')
+  refusal = Object.assign(new Error(), { words: { text: FOLDER_GONE, values: { pasta: '/a' } } })
+  await queuePrompt(project, 'um')
   expect(project).toMatchObject({ phase: 'idle', sessionId: null, mensagens: [], fila: [{ shown: 'um' }] })
-  expect(project.status.isGone).toBe(true)
+  expect(project.status.isFolderGone).toBe(true)
 })
 
 test('after a failed turn, the queue waits for the person', async () => {
   const project = open()
   const fail = (turno: number) =>
-    takeEvent(project, { type: 'session.error', data: { sessionID: 's', turno, error: { message: '429' } } })
-  void sendCode(project, 'um')
+    applyEvent(project, { type: 'session.error', data: { sessionID: 's', turno, error: { message: '429' } } })
+  void queuePrompt(project, 'um')
   await quiet()
-  for (const text of ['dois', 'três']) void sendCode(project, text)
+  for (const text of ['dois', 'três']) void queuePrompt(project, text)
   fail(1)
-  turnEnded(project, 1)
+  handleTurnEnd(project, 1)
   await quiet()
   expect(asked).toEqual(['um'])
   // A new prompt starts the queue again, in its order. A turn that the person stops doesn't block it, even if it failed.
-  void sendCode(project, 'quatro')
+  void queuePrompt(project, 'quatro')
   await quiet()
   stopTurn(project)
   fail(2)
-  turnEnded(project, 2)
+  handleTurnEnd(project, 2)
   await quiet()
   expect(asked).toEqual(['um', 'dois', 'stop', 'três'])
   expect(project.fila).toMatchObject([{ shown: 'quatro' }])
@@ -139,21 +139,21 @@ test('after a failed turn, the queue waits for the person', async () => {
 test('a prompt that the engine refuses shows the reason, and returns to the front of the queue', async () => {
   const project = Object.assign(open(), { texto: 'Rascunho' })
   refusal = new Error('O agente ainda está trabalhando.')
-  await sendCode(project, 'um')
+  await queuePrompt(project, 'um')
   expect(project).toMatchObject({ phase: 'idle', texto: 'Rascunho', fila: [{ shown: 'um' }] })
-  expect(lastSaid(project)).toContain('ainda está')
+  expect(lastNoticeText(project)).toContain('ainda está')
   await quiet()
   expect(project.sessionId).toBe('s')
 
   sessions = []
-  await sendCode(project, 'dois')
+  await queuePrompt(project, 'dois')
   await quiet()
   expect(project).toMatchObject({ sessionId: null, fila: [{ shown: 'um' }, { shown: 'dois' }] })
 
   // Texts that were shown before follow a change of language.
   vi.stubGlobal('document', { documentElement: {} })
   await setLanguage('en')
-  expect([lastSaid(project), project.status.text()]).toEqual([
+  expect([lastNoticeText(project), project.status.text()]).toEqual([
     'Failed: The agent is still working.',
     'Session not found.',
   ])
@@ -162,7 +162,7 @@ test('a prompt that the engine refuses shows the reason, and returns to the fron
 
 test('the end of a turn closes its open questions and tool calls', async () => {
   const project = open()
-  void sendCode(project, 'um')
+  void queuePrompt(project, 'um')
   await quiet()
   const turn = { sessionID: 's', turno: 1 }
   const events = [
@@ -184,12 +184,12 @@ test('the end of a turn closes its open questions and tool calls', async () => {
       },
     },
   ] satisfies EngineEvent[]
-  for (const event of events) takeEvent(project, event)
+  for (const event of events) applyEvent(project, event)
   const questions = [{ header: '', question: 'Qual cor?', options: [], multiple: false, custom: true }]
-  takeEvent(project, { type: 'question.v2.asked', data: { ...turn, id: 'q', questions } })
+  applyEvent(project, { type: 'question.v2.asked', data: { ...turn, id: 'q', questions } })
   // The person was writing an answer.
   Object.assign(project.mensagens.at(-1)!, { escritas: ['Azul'] })
-  turnEnded(project, 1)
+  handleTurnEnd(project, 1)
   expect(project.texto).toBe('Azul')
   expect(project.mensagens).toMatchObject([
     { tipo: 'pedido' },

@@ -2,17 +2,17 @@ import { ENGINE_ENDED } from '../../common/desktop'
 import { announce } from '../kernel/announce'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
-import { askEngine, engineIsTold } from './engine'
-import { saidIn, trouble } from './error'
-import { closeTurn } from './events'
+import { closeTurn } from './apply-event'
+import { askEngine, settingsApplied } from './engine'
+import { failureNotice, noticeText } from './error'
 import { contextFor } from './knowledge'
 import type { CodeMessage, Prompt } from './message'
-import { turnEnds } from './moments'
-import { type CodeProjectState, giveBack, isBusy } from './project'
-import { steering } from './prompt-text'
-import { projectName } from './recents'
-import { keepProjects } from './record'
-import { codeRenderStatus, isWithoutFolder, tellFailure } from './status'
+import { type CodeProjectState, isBusy, returnToPrompt } from './project'
+import { turnEnds } from './project-events'
+import { steeringPrompt } from './prompt-text'
+import { projectName } from './recent-folders'
+import { codeRenderStatus, isFolderGoneError, showFailure } from './status'
+import { saveProjects } from './stored-projects'
 
 /** The failure that ended the latest turn; null if it went well. */
 const failureOf = ({ mensagens }: CodeProjectState) => {
@@ -21,24 +21,24 @@ const failureOf = ({ mensagens }: CodeProjectState) => {
 }
 
 /** Has screen readers announce how a turn ended. */
-const tellEnd = (project: CodeProjectState) => {
+const announceEnd = (project: CodeProjectState) => {
   const failure = failureOf(project)
   const end = isStopping(project) ? 'O agente parou em "{projeto}".' : 'O agente terminou em "{projeto}".'
-  announce(failure ? saidIn(failure).split('\n')[0] : t(end, { projeto: projectName(project.pasta) }))
+  announce(failure ? noticeText(failure).split('\n')[0] : t(end, { projeto: projectName(project.pasta) }))
 }
 
 /** Ends the turn and sends the next prompt of the queue. After a failure, which would probably repeat, the person decides. */
 const finish = (project: CodeProjectState) => {
-  const goesOn = isStopping(project) || !failureOf(project)
-  tellEnd(project)
+  const continues = isStopping(project) || !failureOf(project)
+  announceEnd(project)
   closeTurn(project)
   turnEnds.tell(project)
-  if (goesOn) void next(project)
+  if (continues) void sendNext(project)
   redraw()
 }
 
 /** Sends the first prompt of the queue if the engine is free. */
-export const next = (project: CodeProjectState) => {
+export const sendNext = (project: CodeProjectState) => {
   if (isBusy(project) || !project.sessionId) return
   const prompt = project.fila.shift()
   return prompt && startTurn(project, prompt)
@@ -50,15 +50,15 @@ const preparations = new WeakMap<CodeProjectState, AbortController>()
 const isStopping = ({ phase }: CodeProjectState) => phase === 'stopping'
 
 /** Removes the prompt that the engine has yet to accept from the conversation, and returns it. */
-const withdraw = ({ mensagens }: CodeProjectState) => {
+const withdrawPrompt = ({ mensagens }: CodeProjectState) => {
   const at = mensagens.findLastIndex(one => one.tipo === 'pedido' && one.prompt)
   const [message] = at < 0 ? [] : mensagens.splice(at, 1)
   return message?.tipo === 'pedido' ? message.prompt : undefined
 }
 
 /** Puts a prompt that the engine didn't accept back at the front of the queue. */
-const putBack = (project: CodeProjectState) => {
-  const prompt = withdraw(project)
+const requeuePrompt = (project: CodeProjectState) => {
+  const prompt = withdrawPrompt(project)
   if (prompt) project.fila.unshift(prompt)
 }
 
@@ -66,7 +66,7 @@ const putBack = (project: CodeProjectState) => {
 const withContext = async (project: CodeProjectState, { shown, sent }: Prompt) => {
   const abort = new AbortController()
   preparations.set(project, abort)
-  const [{ nome, context }] = await Promise.all([contextFor(shown, abort.signal), engineIsTold(), keepProjects()])
+  const [{ nome, context }] = await Promise.all([contextFor(shown, abort.signal), settingsApplied(), saveProjects()])
   if (context) {
     const texto = 'Base "{nome}" consultada — contexto injetado no prompt.'
     project.mensagens.push({ tipo: 'aviso', texto, valores: { nome } })
@@ -78,21 +78,21 @@ const withContext = async (project: CodeProjectState, { shown, sent }: Prompt) =
 const startTurn = async (project: CodeProjectState, prompt: Prompt) => {
   const id = project.sessionId!
   const now = Date.now()
-  const asked: CodeMessage = { tipo: 'pedido', texto: prompt.shown, prompt }
-  project.mensagens.push(asked)
+  const message: CodeMessage = { tipo: 'pedido', texto: prompt.shown, prompt }
+  project.mensagens.push(message)
   Object.assign(project, { phase: 'preparing', retentativas: 0, turnoInicio: now, ultimoEvento: now })
   redraw()
   const text = await withContext(project, prompt)
   // The session may have ended meanwhile.
   if (project.sessionId !== id) return
   if (isStopping(project)) {
-    giveBack(project, withdraw(project)?.shown)
+    returnToPrompt(project, withdrawPrompt(project)?.shown)
     return finish(project)
   }
   try {
     const { turno } = await askEngine('POST /api/session/{id}/prompt', { id }, { prompt: { text } })
     if (project.sessionId !== id) return
-    asked.prompt = undefined
+    message.prompt = undefined
     project.turno = turno
     project.ultimoEvento = Date.now()
     // Stop was pressed before there was a turn to interrupt.
@@ -102,13 +102,13 @@ const startTurn = async (project: CodeProjectState, prompt: Prompt) => {
     if (project.ended >= turno) finish(project)
   } catch (error) {
     if (project.sessionId !== id) return
-    if (isWithoutFolder(error as Error)) {
-      sessionLost(project)
-      return tellFailure(error as Error, project)
+    if (isFolderGoneError(error as Error)) {
+      dropSession(project)
+      return showFailure(error as Error, project)
     }
-    project.mensagens.push(trouble(error as Error))
-    tellEnd(project)
-    putBack(project)
+    project.mensagens.push(failureNotice(error as Error))
+    announceEnd(project)
+    requeuePrompt(project)
     // The queue stays: the engine would refuse the next prompt too.
     project.phase = 'idle'
     void checkSession(project)
@@ -117,7 +117,7 @@ const startTurn = async (project: CodeProjectState, prompt: Prompt) => {
 }
 
 /** Takes the engine's report that a turn has ended. The same end may be reported twice, or late. */
-export const turnEnded = (project: CodeProjectState, turno: number) => {
+export const handleTurnEnd = (project: CodeProjectState, turno: number) => {
   if (turno <= project.ended) return
   project.ended = turno
   if ((project.phase === 'running' || isStopping(project)) && turno >= project.turno) finish(project)
@@ -129,39 +129,39 @@ const interrupt = (project: CodeProjectState) =>
 /** Stops the agent. The next prompt has to wait until the engine reports the end of the turn. */
 export const stopTurn = (project: CodeProjectState) => {
   if (project.phase !== 'running' && project.phase !== 'preparing') return
-  const began = project.phase === 'running'
+  const isRunning = project.phase === 'running'
   project.phase = 'stopping'
-  if (began) void interrupt(project)
+  if (isRunning) void interrupt(project)
   else preparations.get(project)?.abort()
   redraw()
 }
 
 /** Queues a prompt, which is sent once the agent is done with those before it. */
-export const sendCode = (project: CodeProjectState, text: string) => {
+export const queuePrompt = (project: CodeProjectState, text: string) => {
   project.fila.push({ shown: text, sent: text })
-  void keepProjects()
+  void saveProjects()
   redraw()
-  return next(project)
+  return sendNext(project)
 }
 
 /** Continues a project after a reload. `turno` is the number of the latest turn in the engine. */
 export const resumeTurn = (project: CodeProjectState, turno: number) => {
-  const prompt = withdraw(project)
+  const prompt = withdrawPrompt(project)
   // The page closed while `prompt` was being sent: the engine may have accepted it all the same.
-  const isTaken = turno > project.turno
-  if (prompt && isTaken) project.mensagens.push({ tipo: 'pedido', texto: prompt.shown })
+  const isAccepted = turno > project.turno
+  if (prompt && isAccepted) project.mensagens.push({ tipo: 'pedido', texto: prompt.shown })
   project.turno = turno
   project.phase = turno > project.ended ? 'running' : 'idle'
-  if (prompt && !isTaken) void startTurn(project, prompt)
+  if (prompt && !isAccepted) void startTurn(project, prompt)
 }
 
 /** Interrupts the agent. A `text` is sent next, before the queue; if it is `weighed`, the agent is asked to consider it first. */
 export const steer = (project: CodeProjectState, text: string, weighed: boolean) => {
   const { fila } = project
-  const prompt = weighed ? steering(text) : { shown: text, sent: text }
+  const prompt = weighed ? steeringPrompt(text) : { shown: text, sent: text }
   // Behind earlier interruptions that are still waiting.
   if (text) fila.splice(fila.findLastIndex(({ steers }) => steers) + 1, 0, { ...prompt, steers: true })
-  if (!isBusy(project)) return next(project)
+  if (!isBusy(project)) return sendNext(project)
   stopTurn(project)
 }
 
@@ -169,12 +169,12 @@ export const steer = (project: CodeProjectState, text: string, weighed: boolean)
  * Handles the loss of a project's session. The conversation and the queue stay. A turn that was running gets an error, since half
  * an answer looks like a whole one.
  */
-export const sessionLost = (project: CodeProjectState) => {
+export const dropSession = (project: CodeProjectState) => {
   if (project.turno > project.ended && !isStopping(project)) {
-    project.mensagens.push(trouble({ message: ENGINE_ENDED }))
+    project.mensagens.push(failureNotice({ message: ENGINE_ENDED }))
   }
   Object.assign(project, { sessionId: null, sempre: [], ended: project.turno })
-  putBack(project)
+  requeuePrompt(project)
   closeTurn(project)
 }
 
@@ -184,7 +184,7 @@ export const checkSession = async (project: CodeProjectState) => {
   const { sessions } = await window.velmoraCode!.status()
   if (project.sessionId !== sessionId) return
   const session = sessions.find(({ id }) => id === sessionId)
-  if (session) return session.running ? undefined : turnEnded(project, session.turno)
-  sessionLost(project)
+  if (session) return session.running ? undefined : handleTurnEnd(project, session.turno)
+  dropSession(project)
   codeRenderStatus('Sessão não encontrada.', 'erro', project)
 }

@@ -48,23 +48,23 @@ export const hideViewer = (project: CodeProjectState) => {
   redraw()
 }
 
-/** What `liesOver` last found, for when the screen isn't shown. */
-let isTight = matchMedia('(max-width: 680px)').matches
+/** What `isOverlay` last found, for when the screen isn't shown. */
+let wasOverlay = matchMedia('(max-width: 680px)').matches
 
 /** Whether the viewer covers the conversation because there isn't room for both. `viewer.css` has the same width. */
-const liesOver = () => {
-  const room = document.querySelector('.coding > .main')
-  if (room) isTight = room.clientWidth <= 680
-  return isTight
+const isOverlay = () => {
+  const pane = document.querySelector('.coding > .main')
+  if (pane) wasOverlay = pane.clientWidth <= 680
+  return wasOverlay
 }
 
 /** Whether the viewer hides the project's conversation. */
-export const hidesConversation = (project: CodeProjectState) => !!activeTab(project) && liesOver()
+export const hidesConversation = (project: CodeProjectState) => !!activeTab(project) && isOverlay()
 
 /** Whether a tab may be shown unasked, without disturbing what the person reads or writes. */
-export const mayComeUp = (project: CodeProjectState) => {
+export const mayShowUnasked = (project: CodeProjectState) => {
   const isClosed = !activeTab(project)
-  if (isClosed && (project.abaAtiva === null || liesOver())) return false
+  if (isClosed && (project.abaAtiva === null || isOverlay())) return false
   return !document.activeElement?.closest('#codeViewerCorpo')
 }
 
@@ -109,11 +109,11 @@ export const viewerButton = (project: CodeProjectState) => {
   return iconButton('panel-right-open', t('Abrir o visualizador'), show)
 }
 
-const edge = newResizer({
+const resizer = newResizer({
   key: 'velmora-w-viewer',
   panel: '.viewer',
   property: '--viewer-width',
-  own: 560,
+  defaultWidth: 560,
   least: 320,
   most: 1600,
 })
@@ -122,8 +122,8 @@ const edge = newResizer({
 export const viewer = (project: CodeProjectState) => {
   const shown = activeTab(project)
   if (!shown) return nothing
-  return html`${edge.view()}
-  <aside class="viewer aberto" id="codeViewer" style=${edge.style()}>
+  return html`${resizer.view()}
+  <aside class="viewer aberto" id="codeViewer" style=${resizer.style()}>
     <div class="tabs" id="codeAbasBar">
       <div role="tablist">
         ${fixedTabs.of(project).map(tab => tabButton(project, tab))}

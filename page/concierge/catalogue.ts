@@ -21,32 +21,41 @@ import { setEstruturaMode } from '../structure/mode'
 import { assignThreadToFolder, createFolder, tagThread } from '../threads/actions'
 import { listedThreads } from '../threads/cards'
 import { folderDisplayName } from '../threads/folder'
-import { isHeard } from '../threads/kind'
-import { bringThread } from '../threads/load'
+import { hasOtherReaders } from '../threads/kind'
+import { loadThread } from '../threads/load'
 import { setTracker } from '../threads/modes'
 import { continueThread, openNewThread } from '../threads/open'
 import type { Thread } from '../threads/thread'
-import { acharThread, bring, inThread, NotDone, type Result, type Run, refuse, settleKind } from './act'
-import { addressOf, analisarUrl, buscarImagem } from './outside'
-import { buscar, resumirThread, titleOf } from './reading'
-import { asWritten, isNamed, isSaid, withoutTag } from './said'
+import {
+  ActionError,
+  type ActionResult,
+  acharThread,
+  ensureKind,
+  inThread,
+  openThread,
+  type RunAction,
+  refuse,
+} from './action'
+import { existingSpelling, isByPerson, isNamedByPerson, withoutTag } from './own-words'
+import { buscar, resumirThread, titleOf } from './reading-actions'
 import { type Aim, concierge, type Talk } from './talk'
 import { enviarPrompt, gerarImagem } from './thread-ai'
+import { addressOf, analisarUrl, buscarImagem } from './web-actions'
 
 /** An action of the concierge: what its card shows, and how it is carried out. The labels are Portuguese. */
 interface Action {
   icone: IconName
   rotulo: string
   /** Whether the action sends something away, or keeps having an effect where the person doesn't see it. */
-  goesOn?(args: string[], aim: Aim, talk: Talk): boolean
+  hasUnseenEffect?(args: string[], aim: Aim, talk: Talk): boolean
   /** The arguments in one line. */
   sub?(args: string[]): string
   /** The complete arguments, if one line can't hold them. */
   whole?(args: string[], thread?: Thread): string
-  run: Run
+  run: RunAction
 }
 
-const first = ([text = '']: string[]) => text
+const firstArgument = ([text = '']: string[]) => text
 
 /** Finds a folder by its id, or by its name: the model doesn't know the id of one that was just created. */
 const acharPasta = (text = '') =>
@@ -80,7 +89,7 @@ const skillText = ([id = '']: string[]) => {
 }
 
 /** An address, and the knowledge base that will get what the page says: others may read that of a project. */
-const learntFrom = ([text = '', destino]: string[], thread?: Thread) => {
+const addressAndBase = ([text = '', destino]: string[], thread?: Thread) => {
   const url = shownAddress(addressOf(text) ?? text)
   if (destino === 'chat') return url
   const project = destino === 'project' && `${t('Base do projeto')}: ${projectById(thread?.projectId)?.name ?? '?'}`
@@ -90,22 +99,28 @@ const learntFrom = ([text = '', destino]: string[], thread?: Thread) => {
 const always = () => true
 
 /** Whether a message in the thread also reaches people or tools, or the person never named that thread. */
-const isElsewhere = (_: string[], { thread, isFound }: Aim) => isHeard(thread) || !!isFound
+const mayReachOthers = (_: string[], { thread, isFound }: Aim) => hasOtherReaders(thread) || !!isFound
 
 /** Switches something on or off. Reports the new state, or that nothing had to change. */
-const turned = (on: boolean, was: boolean, turn: (on: boolean) => unknown, now: string, already: string): Result => {
-  if (was === on) return { resultado: already }
-  turn(on)
-  return { resultado: now, undo: () => turn(was) }
+const switchTo = (
+  on: boolean,
+  was: boolean,
+  apply: (on: boolean) => unknown,
+  changedText: string,
+  unchangedText: string,
+): ActionResult => {
+  if (was === on) return { resultado: unchangedText }
+  apply(on)
+  return { resultado: changedText, undo: () => apply(was) }
 }
 
 const switchSkill =
-  (on: boolean): Run =>
+  (on: boolean): RunAction =>
   ([id]) => {
     const skill = skillById(id)
-    if (!skill) throw new NotDone()
+    if (!skill) throw new ActionError()
     const nome = skillName([id])
-    return turned(
+    return switchTo(
       on,
       skill.ativa,
       on => skillsAlternar(id, on),
@@ -116,7 +131,7 @@ const switchSkill =
 
 const switchAgent = (on: boolean) =>
   inThread(thread =>
-    turned(
+    switchTo(
       on,
       !!thread.mcpAgentOn,
       on => setAgent(thread, on),
@@ -127,7 +142,7 @@ const switchAgent = (on: boolean) =>
 
 const switchTracker = (on: boolean) =>
   inThread(thread =>
-    turned(
+    switchTo(
       on,
       !!thread.tracker,
       on => setTracker(thread, on),
@@ -137,29 +152,29 @@ const switchTracker = (on: boolean) =>
   )
 
 /** Replaces a thread's tags. Undoing that keeps the tags that were added meanwhile. */
-const changeTags = async (thread: Thread, tags: string[]): Promise<Result> => {
+const changeTags = async (thread: Thread, tags: string[]): Promise<ActionResult> => {
   const before = thread.tags
   await tagThread(thread.id, tags)
   return { undo: () => tagThread(thread.id, before, tags) }
 }
 
-const adicionarTag: Run = async ([id, text]) => {
+const adicionarTag: RunAction = async ([id, text]) => {
   const thread = await acharThread(id)
-  if (!text) throw new NotDone()
-  const known = listedThreads().flatMap(({ tags }) => tags)
-  const tag = asWritten(known, text)
+  if (!text) throw new ActionError()
+  const existing = listedThreads().flatMap(({ tags }) => tags)
+  const tag = existingSpelling(existing, text)
   return thread.tags.includes(tag) ? undefined : changeTags(thread, [...thread.tags, tag])
 }
 
-const removerTag: Run = async ([id, tag = '']) => {
+const removerTag: RunAction = async ([id, tag = '']) => {
   const thread = await acharThread(id)
   const others = withoutTag(thread.tags, tag)
   return others.length < thread.tags.length ? changeTags(thread, others) : refuse(t('Essa tag não está na thread.'))
 }
 
-const moverThread: Run = async ([id, place]) => {
-  const thread = await bringThread(Number(id))
-  const folder = acharPasta(place)
+const moverThread: RunAction = async ([id, target]) => {
+  const thread = await loadThread(Number(id))
+  const folder = acharPasta(target)
   if (!thread || !folder) return refuse(t('Não encontrei a thread ou o projeto.'))
   const before = thread.folder
   await assignThreadToFolder(thread.id, folder.id)
@@ -174,19 +189,19 @@ export const ACOES: Record<ActionId, Action> = {
     run(_, { aim }) {
       aim.thread = openNewThread()
       aim.isFound = false
-      settleKind(aim.thread)
+      ensureKind(aim.thread)
       return undefined
     },
   },
   'nova-coop': {
     icone: 'users-round',
     rotulo: 'Iniciar sessão Co-op nesta thread',
-    run(args, at) {
-      if (!at.aim.thread) refuse(t('Abra ou crie uma thread para iniciar o Co-op.'))
+    run(args, context) {
+      if (!context.aim.thread) refuse(t('Abra ou crie uma thread para iniciar o Co-op.'))
       return inThread(thread => {
-        bring(thread)
+        openThread(thread)
         return show(openShareModal)
-      })(args, at)
+      })(args, context)
     },
   },
   'entrar-coop': { icone: 'log-in', rotulo: 'Entrar em sala Co-op', run: () => show(openJoinCoopModal) },
@@ -199,9 +214,10 @@ export const ACOES: Record<ActionId, Action> = {
     icone: 'link',
     rotulo: 'Analisar URL e enviar para a base de conhecimento',
     // The person wants an address that they wrote to be read, but not necessarily in a project's base, which others use too.
-    goesOn: ([text = '', place], _, { addresses }) => !addresses.has(addressOf(text) ?? '') || place === 'project',
-    sub: first,
-    whole: learntFrom,
+    hasUnseenEffect: ([text = '', destination], _, { addresses }) =>
+      !addresses.has(addressOf(text) ?? '') || destination === 'project',
+    sub: firstArgument,
+    whole: addressAndBase,
     run: analisarUrl,
   },
   'abrir-config': {
@@ -240,7 +256,7 @@ export const ACOES: Record<ActionId, Action> = {
       const thread = await acharThread(id)
       signal.throwIfAborted()
       continueThread(thread.id)
-      if (aim.thread !== thread) Object.assign(aim, { thread, isFound: !isNamed(thread.title, talk) })
+      if (aim.thread !== thread) Object.assign(aim, { thread, isFound: !isNamedByPerson(thread.title, talk) })
       return undefined
     },
   },
@@ -248,7 +264,7 @@ export const ACOES: Record<ActionId, Action> = {
     icone: 'list-tree',
     rotulo: 'Ativar Modo Estrutura',
     run: inThread(thread => {
-      bring(thread)
+      openThread(thread)
       const was = state.estruturaModeActive
       setEstruturaMode(true)
       return { undo: () => setEstruturaMode(was) }
@@ -258,26 +274,26 @@ export const ACOES: Record<ActionId, Action> = {
     icone: 'wand-sparkles',
     rotulo: 'Gerar insights da conversa',
     run: inThread(thread => {
-      bring(thread)
+      openThread(thread)
       void generateInsights(thread)
       return undefined
     }),
   },
-  buscar: { icone: 'search', rotulo: 'Localizar item existente (busca)', sub: first, run: buscar },
+  buscar: { icone: 'search', rotulo: 'Localizar item existente (busca)', sub: firstArgument, run: buscar },
   'criar-pasta': {
     icone: 'folder-plus',
     rotulo: 'Novo projeto',
-    sub: first,
+    sub: firstArgument,
     run([nome], { talk, afterOthers }) {
       const folder = createFolder(nome)
-      if (afterOthers && !isSaid(nome, talk)) folder.afterOthers = true
+      if (afterOthers && !isByPerson(nome, talk)) folder.afterOthers = true
       return { undo: () => removeFolder(folder) }
     },
   },
   'mover-thread': {
     icone: 'folder-input',
     rotulo: 'Mover thread para projeto',
-    sub: ([id = '', place = '']) => `${titleOf(id) || id} → ${folderDisplayName(acharPasta(place)) || place}`,
+    sub: ([id = '', target = '']) => `${titleOf(id) || id} → ${folderDisplayName(acharPasta(target)) || target}`,
     run: moverThread,
   },
   'adicionar-tag': {
@@ -296,10 +312,10 @@ export const ACOES: Record<ActionId, Action> = {
     icone: 'pen-line',
     rotulo: 'Usar este prompt no chat',
     // In a room, the others see the prompt while it is being written.
-    goesOn: (_, { thread }) => isHeard(thread),
-    sub: first,
+    hasUnseenEffect: (_, { thread }) => hasOtherReaders(thread),
+    sub: firstArgument,
     run: inThread((thread, [texto]) => {
-      bring(thread)
+      openThread(thread)
       fillPrompt(texto, thread)
       return { undo: () => clearPrompt(thread, texto) }
     }),
@@ -307,23 +323,23 @@ export const ACOES: Record<ActionId, Action> = {
   'enviar-prompt': {
     icone: 'send',
     rotulo: 'Enviar prompt no chat e acompanhar',
-    goesOn: isElsewhere,
-    sub: first,
+    hasUnseenEffect: mayReachOthers,
+    sub: firstArgument,
     run: enviarPrompt,
   },
   'gerar-imagem': {
     icone: 'image',
     rotulo: 'Gerar imagem no chat da thread',
-    goesOn: isElsewhere,
-    sub: first,
+    hasUnseenEffect: mayReachOthers,
+    sub: firstArgument,
     run: gerarImagem,
   },
   'buscar-imagem': {
     icone: 'image',
     rotulo: 'Buscar imagens em bancos gratuitos (Pexels/Unsplash)',
     // Searching for the person's own words reveals nothing that they didn't want searched.
-    goesOn: ([termo = ''], _, talk) => !isSaid(termo, talk),
-    sub: first,
+    hasUnseenEffect: ([termo = ''], _, talk) => !isByPerson(termo, talk),
+    sub: firstArgument,
     run: buscarImagem,
   },
   'abrir-skills': {
@@ -335,7 +351,7 @@ export const ACOES: Record<ActionId, Action> = {
     icone: 'toggle-right',
     rotulo: 'Ativar skill',
     // A built-in skill does what its description says, and can be turned off again.
-    goesOn: ([id = '']) => !skillById(id)?.builtin,
+    hasUnseenEffect: ([id = '']) => !skillById(id)?.builtin,
     sub: skillName,
     whole: skillText,
     run: switchSkill(true),
@@ -349,12 +365,12 @@ export const ACOES: Record<ActionId, Action> = {
   'criar-skill': {
     icone: 'plus',
     rotulo: 'Criar skill personalizada',
-    goesOn: always,
-    sub: first,
+    hasUnseenEffect: always,
+    sub: firstArgument,
     whole: ([nome, descricao, ...instrucoes]) => [nome, descricao, instrucoes.join('::')].filter(Boolean).join('\n\n'),
     run([nome, descricao = '', ...instrucoes]) {
       const skill = skillsCriarProgramatica(nome, descricao, 'ambos', instrucoes.join('::'))
-      if (!skill) throw new NotDone()
+      if (!skill) throw new ActionError()
       return { resultado: `${t('Skill criada e ativa')}: "${skill.nome}".` }
     },
   },
@@ -367,7 +383,7 @@ export const ACOES: Record<ActionId, Action> = {
   'ligar-mcp-agent': {
     icone: 'bot',
     rotulo: 'Ativar Auto MCP na thread',
-    goesOn: always,
+    hasUnseenEffect: always,
     run: switchAgent(true),
   },
   'desligar-mcp-agent': {

@@ -1,8 +1,8 @@
 import { ref } from 'lit-html/directives/ref.js'
 import type { ConciergeImage } from '../../common/concierge'
-import { inSight } from '../../common/text'
+import { revealAll } from '../../common/text'
+import { showText } from '../chat/growing-text'
 import { newList } from '../chat/list'
-import { showIn } from '../chat/live'
 import { typingDots } from '../chat/progress'
 import { fillPrompt } from '../chat/prompt'
 import { icon, spinner, wordButton } from '../kernel/icon'
@@ -12,13 +12,13 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import type { Thread } from '../threads/thread'
 import { ACOES } from './catalogue'
-import { enviarImagemParaThread } from './outside'
-import { aimOf, undoAction, waitsFor } from './perform'
-import { allow, clickAction, enviarConcierge, tryAgain } from './send'
-import { type ActionCard, type Answer, concierge, type Gallery, type Line, say, type Talk } from './talk'
+import { aimOf, needsClick, undoAction } from './perform'
+import { allowActions, clickAction, enviarConcierge, tryAgain } from './send'
+import { type ActionCard, type Answer, addNotice, concierge, type Gallery, type Line, type Talk } from './talk'
+import { enviarImagemParaThread } from './web-actions'
 
 /** Who else a message in this thread reaches: the people in its room, and tools. */
-const hearers = (thread: Thread) => {
+const otherReaders = (thread: Thread) => {
   const { coop } = services
   const people = coop?.coopIsActive(thread)
     ? coop.coopParticipants().filter(({ id }) => id !== state.coopSession?.selfId)
@@ -32,17 +32,17 @@ const hearers = (thread: Thread) => {
 }
 
 /** The thread in which an action would happen, and who else it reaches there; empty for actions outside of threads. */
-const placeOf = (card: ActionCard): string => {
+const threadAndReaders = (card: ActionCard): string => {
   const { thread } = aimOf(card)
   if (!thread || !ACOES[card.id].run.isInThread) return ''
-  return [t('Na thread "{titulo}"', { titulo: thread.title }), ...hearers(thread)].join(' · ')
+  return [t('Na thread "{titulo}"', { titulo: thread.title }), ...otherReaders(thread)].join(' · ')
 }
 
 /** The details of an action that waits for a click: all of what would happen, and where. */
 const details = (card: ActionCard) => {
   const { sub, whole = sub } = ACOES[card.id]
-  const text = inSight(whole?.(card.args, aimOf(card).thread) ?? '')
-  const place = placeOf(card)
+  const text = revealAll(whole?.(card.args, aimOf(card).thread) ?? '')
+  const place = threadAndReaders(card)
   return html`${place ? html`<small>${place}</small>` : nothing}${text ? html`<p dir="auto">${text}</p>` : nothing}`
 }
 
@@ -53,22 +53,22 @@ export const summaryOf = ({ id, args }: ActionCard, longest: number) => (ACOES[i
 const stateOf = (card: ActionCard, isAlone: boolean) => {
   if (card.status === 'rodando' || card.isAllowed) return html`<span class="row runs">${spinner()}Executando</span>`
   if (card.status !== 'feita') return wordButton(t('Executar'), () => clickAction(card), `small ${isAlone ? 'go' : ''}`)
-  const goesBack = !!card.undo && card.afterOthers
-  return html`<span class="row ok ${goesBack ? 'brief' : ''}">${icon('check')}<span>Concluído</span></span>
-    ${goesBack ? wordButton(t('Desfazer'), () => undoAction(card), 'small') : nothing}`
+  const canUndo = !!card.undo && card.afterOthers
+  return html`<span class="row ok ${canUndo ? 'brief' : ''}">${icon('check')}<span>Concluído</span></span>
+    ${canUndo ? wordButton(t('Desfazer'), () => undoAction(card), 'small') : nothing}`
 }
 
-const asks = (card: ActionCard) => card.status === 'proposta' && waitsFor(card, concierge.talk)
+const awaitsClick = (card: ActionCard) => card.status === 'proposta' && needsClick(card, concierge.talk)
 
 const cardAcao = (card: ActionCard, isAlone: boolean) => {
   const { icone, rotulo } = ACOES[card.id]
-  const isWhole = asks(card)
-  const summary = isWhole ? '' : summaryOf(card, 90)
+  const isWaiting = awaitsClick(card)
+  const summary = isWaiting ? '' : summaryOf(card, 90)
   const reason = card.status === 'proposta' && card.reason
-  return html`<section class="row act ${isWhole ? 'asks' : ''}" aria-label=${t(rotulo)} title=${summary || nothing}>
+  return html`<section class="row act ${isWaiting ? 'asks' : ''}" aria-label=${t(rotulo)} title=${summary || nothing}>
     ${icon(icone)}
     <div class="grow">
-      ${t(rotulo)}${summary ? html`<small>${summary}</small>` : nothing}${isWhole ? details(card) : nothing}
+      ${t(rotulo)}${summary ? html`<small>${summary}</small>` : nothing}${isWaiting ? details(card) : nothing}
       ${card.nota ? html`<small>${card.nota}</small>` : nothing}
       ${reason ? html`<small class="failed">${reason}</small>` : nothing}
     </div>
@@ -81,20 +81,20 @@ const question = (cards: ActionCard[]) =>
   cards.length
     ? html`<div class="minor row why">
         <span class="grow">Espera por você: o Concierge leu textos que você não escreveu, e eles podem ter pedido isto.</span>
-        ${cards.length > 1 ? wordButton(t('Executar tudo'), () => allow(cards), 'small go') : nothing}
+        ${cards.length > 1 ? wordButton(t('Executar tudo'), () => allowActions(cards), 'small go') : nothing}
       </div>`
     : nothing
 
-const trouble = (answer: Answer) => html`<div class="row trouble">
+const failureNotice = (answer: Answer) => html`<div class="row trouble">
   ${icon('circle-alert')}
   <span class="grow">Não consegui falar com o assistente. Tente novamente.${answer.failure ? html`<small>${answer.failure}</small>` : nothing}</span>
   ${answer.again ? wordButton(t('Tentar novamente'), () => tryAgain(answer), 'small') : nothing}
 </div>`
 
 const answerView = (answer: Answer) => {
-  if (answer.failure !== undefined) return trouble(answer)
-  const held = answer.actions.filter(card => card.waits && !card.isAllowed && asks(card))
-  return html`<div class="said prose" role="article" aria-label="Concierge" ${ref(host => showIn(host, 'content', answer))}></div>
+  if (answer.failure !== undefined) return failureNotice(answer)
+  const held = answer.actions.filter(card => card.waits && !card.isAllowed && awaitsClick(card))
+  return html`<div class="said prose" role="article" aria-label="Concierge" ${ref(host => showText(host, 'content', answer))}></div>
     ${answer.isStreaming && !answer.content ? typingDots() : nothing} ${answer.actions.map(card => cardAcao(card, held.length < 2 || !held.includes(card)))}
     ${question(held)}`
 }
@@ -124,8 +124,8 @@ const lineView = (line: Line) => {
   return html`<div class="pictures">${line.images.map(image => pictureView(line, image))}</div>`
 }
 
-/** A line is drawn again when one of these values changes. The text of a growing answer is updated by `showIn` instead. */
-const traits = (line: Line): unknown[] => {
+/** A line is drawn again when one of these values changes. The text of a growing answer is updated by `showText` instead. */
+const dependenciesOf = (line: Line): unknown[] => {
   if (line.role === 'user' || line.role === 'notice') return [line.content]
   if (line.role === 'images') return [line.sent.size]
   const { isStreaming, content, failure, actions } = line
@@ -133,12 +133,18 @@ const traits = (line: Line): unknown[] => {
     isStreaming,
     isStreaming ? !content : content,
     failure,
-    ...actions.flatMap(card => [card.status, card.isAllowed, card.undo, card.waits, asks(card) && placeOf(card)]),
+    ...actions.flatMap(card => [
+      card.status,
+      card.isAllowed,
+      card.undo,
+      card.waits,
+      awaitsClick(card) && threadAndReaders(card),
+    ]),
   ]
 }
 
 /** Sends a request, and scrolls to the end, where it appears with its answer. */
-export const askHere = (texto: string) => {
+export const sendAndScroll = (texto: string) => {
   concierge.talk.list?.followEnd()
   return enviarConcierge(texto)
 }
@@ -151,7 +157,7 @@ const PROXIMOS_PASSOS = [
 
 const pararAoFinal = (talk: Talk) => {
   talk.offers = undefined
-  say(talk, 'Combinado. Encerrei por aqui — você pode seguir na thread, estou à disposição.')
+  addNotice(talk, 'Combinado. Encerrei por aqui — você pode seguir na thread, estou à disposição.')
   concierge.isShown = false
   redraw()
 }
@@ -167,7 +173,7 @@ const nextLine = (talk: Talk) => html`<div class="line">
 
 const nextSteps = (talk: Talk) => html`<div class="line">
   <div class="wraps ways">
-    ${PROXIMOS_PASSOS.map(step => html`<button class="chip" @click=${() => askHere(t(step))}>${t(step)}</button>`)}
+    ${PROXIMOS_PASSOS.map(step => html`<button class="chip" @click=${() => sendAndScroll(t(step))}>${t(step)}</button>`)}
     <button class="chip ends" @click=${() => pararAoFinal(talk)}>${icon('square')}Parar</button>
   </div>
 </div>`
@@ -177,7 +183,7 @@ export const conciergeLines = (talk: Talk) => {
     fillPrompt,
     messages: () => talk.lines,
     row: lineView,
-    from: traits,
+    dependencies: dependenciesOf,
     height: ({ role }) => (role === 'images' ? 220 : 80),
     below: () => (talk.offers ? (talk.offers === 'ways' ? nextSteps : nextLine)(talk) : nothing),
   })

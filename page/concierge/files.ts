@@ -1,12 +1,12 @@
-import { type ConciergeEntry, PASTED } from '../../common/concierge'
+import { type ConciergeEntry, PASTED_FILE_PREFIX } from '../../common/concierge'
 import { getFileCategory, readFileContent } from '../documents/extract'
 import { fileToBase64 } from '../kernel/files'
-import { failure, t } from '../kernel/language'
+import { t, translatedError } from '../kernel/language'
 import { redraw } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
 import { pictureForModels } from '../kernel/picture'
+import { coopToast } from '../kernel/toast'
 import { withoutActions } from './markers'
-import type { Pasted, Talk } from './talk'
+import type { PastedFile, Talk } from './talk'
 
 const CON_PASTE_MAX = 20_000
 const CON_IMG_MAX_BYTES = 4 * 1024 * 1024
@@ -17,19 +17,19 @@ const nameOf = (file: File, isPicture: boolean) => {
   return `imagem-${new Date().toISOString().replace(/\D/g, '').slice(0, 14)}.png`
 }
 
-const readPicture = async (file: File): Promise<Pasted> => {
-  if (file.size > CON_IMG_MAX_BYTES) throw failure('Imagem muito grande para o Concierge (máximo 4 MB).')
+const readPicture = async (file: File): Promise<PastedFile> => {
+  if (file.size > CON_IMG_MAX_BYTES) throw translatedError('Imagem muito grande para o Concierge (máximo 4 MB).')
   const base64 = await Promise.resolve(pictureForModels(file))
     .then(fileToBase64)
     .catch(() => {
-      throw failure('Não foi possível ler a imagem.')
+      throw translatedError('Não foi possível ler a imagem.')
     })
   return { tipo: 'imagem', name: nameOf(file, true), base64 }
 }
 
-const readText = async (file: File): Promise<Pasted> => {
+const readText = async (file: File): Promise<PastedFile> => {
   const { text, length } = await readFileContent(file, { most: CON_PASTE_MAX })
-  if (!text?.trim()) throw failure('O Concierge não conseguiu ler este arquivo.')
+  if (!text?.trim()) throw translatedError('O Concierge não conseguiu ler este arquivo.')
   return {
     tipo: 'texto',
     name: nameOf(file, false),
@@ -54,16 +54,16 @@ export const colarArquivosNoConcierge = async (talk: Talk, files: File[]) => {
   coopToast(refusal || t('Arquivo pronto — ele será enviado junto com sua próxima mensagem.'))
 }
 
-const blockOf = ({ name, text, truncado }: Extract<Pasted, { tipo: 'texto' }>) =>
-  withoutActions(`${PASTED}${name}${truncado ? ' (trecho)' : ''}]\n${text}`)
+const blockOf = ({ name, text, truncado }: Extract<PastedFile, { tipo: 'texto' }>) =>
+  withoutActions(`${PASTED_FILE_PREFIX}${name}${truncado ? ' (trecho)' : ''}]\n${text}`)
 
 /** The content of a request for the model: its text, and the files that were pasted for it. */
-export const juntarColadosAoConteudo = (texto: string, files: Pasted[]): ConciergeEntry['content'] => {
+export const juntarColadosAoConteudo = (texto: string, files: PastedFile[]): ConciergeEntry['content'] => {
   const texts = files.flatMap(file => (file.tipo === 'texto' ? blockOf(file) : [])).join('\n\n')
   const pictures = files.flatMap(file => (file.tipo === 'imagem' ? file.base64 : []))
-  const whole = [withoutActions(texto), texts].filter(Boolean).join('\n\n')
-  if (!pictures.length) return whole
-  const seen = pictures.map(url => ({ type: 'image_url' as const, image_url: { url } }))
-  const said = whole ? [{ type: 'text' as const, text: whole }] : []
-  return texto ? [...said, ...seen] : [...seen, ...said]
+  const allText = [withoutActions(texto), texts].filter(Boolean).join('\n\n')
+  if (!pictures.length) return allText
+  const imageParts = pictures.map(url => ({ type: 'image_url' as const, image_url: { url } }))
+  const textParts = allText ? [{ type: 'text' as const, text: allText }] : []
+  return texto ? [...textParts, ...imageParts] : [...imageParts, ...textParts]
 }

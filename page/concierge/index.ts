@@ -1,13 +1,13 @@
 import './button.css'
 import './search-panel'
-import { onAccount } from '../account/lifetime'
+import { addAccountHooks } from '../account/lifecycle'
 import { edition } from '../account/settings'
 import { threadActions } from '../chat/header'
 import { openChatFoot } from '../home/open-chat'
 import { frame, isPhone } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { html, nothing } from '../kernel/markup'
-import { keysOf, shortcuts } from '../kernel/shortcuts'
+import { shortcuts, shortcutText } from '../kernel/shortcuts'
 import { state } from '../kernel/state'
 import { aiModes } from '../models/modes'
 import { fecharBusca } from './search-panel'
@@ -21,26 +21,26 @@ const alternarConcierge = async () => {
 }
 
 /** Whether the concierge is available. It needs the service to reach a model. */
-const isHere = () => !!edition.backend && !!state.currentUser
+const isAvailable = () => !!edition.backend && !!state.currentUser
 
 // Loaded as soon as the page is idle, so that people can type right after they have opened the concierge.
-onAccount({
+addAccountHooks({
   name: 'concierge-code',
   order: 50,
-  shown: () => void requestIdleCallback(() => isHere() && import('./panel').catch(() => {})),
+  shown: () => void requestIdleCallback(() => isAvailable() && import('./panel').catch(() => {})),
 })
 
 frame.corner.add({
   name: 'concierge',
   order: 3,
   view: () =>
-    isHere()
+    isAvailable()
       ? html`<button
           class="btn quiet concierge-button"
-          title=${`Concierge (${keysOf('k')})`}
-          aria-label=${state.view === 'grid' ? `Concierge ${keysOf('k')}` : 'Concierge'}
+          title=${`Concierge (${shortcutText('k')})`}
+          aria-label=${state.view === 'grid' ? `Concierge ${shortcutText('k')}` : 'Concierge'}
           @click=${alternarConcierge}
-        >${icon('sparkles')}<span>Concierge</span> ${state.view === 'grid' ? html`<kbd>${keysOf('k')}</kbd>` : nothing}</button>`
+        >${icon('sparkles')}<span>Concierge</span> ${state.view === 'grid' ? html`<kbd>${shortcutText('k')}</kbd>` : nothing}</button>`
       : nothing,
 })
 
@@ -51,13 +51,13 @@ threadActions.add({
   icon: 'sparkles',
   label: 'Concierge',
   act: alternarConcierge,
-  when: () => isHere() && isPhone(),
+  when: () => isAvailable() && isPhone(),
 })
 
 openChatFoot.add({
   name: 'concierge',
   view: () =>
-    isHere()
+    isAvailable()
       ? html`<button class="minor empty concierge-intro" @click=${alternarConcierge}>
           ${icon('sparkles')}
           O Concierge ajuda você a usar o Velmora: responde dúvidas, pesquisa nas suas threads e executa tarefas por você. Clique para chamar.
@@ -68,7 +68,7 @@ openChatFoot.add({
 shortcuts.add({
   name: 'concierge',
   key: 'k',
-  when: () => isHere() && !document.querySelector('.app[inert]'),
+  when: () => isAvailable() && !document.querySelector('.app[inert]'),
   act: alternarConcierge,
 })
 

@@ -1,70 +1,71 @@
 import { ACTIONS } from '../../common/concierge'
 
 /** `ACAO:` as models write it, in small letters, with its accents and with a Chinese colon too. */
-const WORD = 'A[CÇ][AÃ]O\\s*[:：]'
+const ACTION_WORD = 'A[CÇ][AÃ]O\\s*[:：]'
 
 /** How `[[ACAO:id::argument]]` begins, also with blanks between its parts. */
-const HEAD = new RegExp(`\\[\\[\\s*${WORD}`, 'gi')
+const HEAD = new RegExp(`\\[\\[\\s*${ACTION_WORD}`, 'gi')
 
 /** A marker without its closing brackets, up to the end of the line. */
-const OPEN = new RegExp(`\\[\\[\\s*${WORD}\\s*([^\\]:：\\n]*)[^\\n]*`, 'gi')
+const UNCLOSED_MARKER = new RegExp(`\\[\\[\\s*${ACTION_WORD}\\s*([^\\]:：\\n]*)[^\\n]*`, 'gi')
 
 /** A marker that has only arrived in part, at the end of the text. */
-const ARRIVING = new RegExp(`\\[\\[\\s*${WORD}[\\s\\S]*$|\\[\\[?\\s*(?:A(?:[CÇ](?:[AÃ]O?)?)?\\s*)?$`, 'i')
+const ARRIVING_MARKER = new RegExp(`\\[\\[\\s*${ACTION_WORD}[\\s\\S]*$|\\[\\[?\\s*(?:A(?:[CÇ](?:[AÃ]O?)?)?\\s*)?$`, 'i')
 
-export interface Marked {
+export interface Marker {
   id: string
   args: string[]
 }
 
 /** Quotes or brackets around a whole argument. */
-const AROUND = /^(?:"([^"]*)"|'([^']*)'|“([^”]*)”|«([^»]*)»|<([^<>]*)>)$/
+const QUOTED_ARGUMENT = /^(?:"([^"]*)"|'([^']*)'|“([^”]*)”|«([^»]*)»|<([^<>]*)>)$/
 
-/** An argument without the quotes and the name that models put around it. `known` is its name in the list of actions. */
-const bare = (arg: string, known = '') => {
-  const name = known.match(/\p{L}+/u)
+/** An argument without the quotes and the name that models put around it. `listedName` is its name in `ACTIONS`. */
+const cleanArgument = (arg: string, listedName = '') => {
+  const name = listedName.match(/\p{L}+/u)
   const value = name ? arg.replace(new RegExp(`^${name}\\s*[=:]\\s*`, 'i'), '') : arg
-  return value.replace(AROUND, '$1$2$3$4$5')
+  return value.replace(QUOTED_ARGUMENT, '$1$2$3$4$5')
 }
 
 /** Parses the inside of a marker. Models also invent ids, with blanks and colons in them. */
-const markedIn = (inside: string): Marked | null => {
+const parseMarker = (inside: string): Marker | null => {
   const [id, ...args] = inside.split(/::|：：/).map(part => part.trim())
-  const known: readonly string[] = ACTIONS.find(one => one.id === id)?.args ?? []
-  return /[\]\n]/.test(id) ? null : { id, args: args.map((arg, at) => bare(arg, known[at])) }
+  const argNames: readonly string[] = ACTIONS.find(one => one.id === id)?.args ?? []
+  return /[\]\n]/.test(id) ? null : { id, args: args.map((arg, at) => cleanArgument(arg, argNames[at])) }
 }
 
 /**
  * Splits an answer into the text for people and the actions that it asks for. A marker that is still arriving is hidden. In an
  * answer that `isWhole`, markers without an end are listed in `abertas`, and hide only their own line.
  */
-export const extrairAcoes = (raw: string, isWhole = false): { texto: string; acoes: Marked[]; abertas: string[] } => {
-  const acoes: Marked[] = []
+export const extrairAcoes = (raw: string, isWhole = false): { texto: string; acoes: Marker[]; abertas: string[] } => {
+  const acoes: Marker[] = []
   const abertas: string[] = []
   const heads = [...raw.matchAll(HEAD)]
-  let rest = raw.slice(0, heads[0]?.index)
+  let remaining = raw.slice(0, heads[0]?.index)
   // The end is found without a pattern, whose backtracking could take minutes on a long run of blanks.
   for (const [at, { 0: head, index }] of heads.entries()) {
     const text = raw.slice(index, heads[at + 1]?.index)
     const end = text.indexOf(']]', head.length)
-    const marked = end < 0 ? null : markedIn(text.slice(head.length, end))
-    if (marked) acoes.push(marked)
-    rest += marked ? text.slice(end + 2) : text
+    const marker = end < 0 ? null : parseMarker(text.slice(head.length, end))
+    if (marker) acoes.push(marker)
+    remaining += marker ? text.slice(end + 2) : text
   }
-  const said = isWhole
-    ? rest.replace(OPEN, (_, id: string) => {
+  const shown = isWhole
+    ? remaining.replace(UNCLOSED_MARKER, (_, id: string) => {
         abertas.push(id.trim())
         return ''
       })
-    : rest.replace(ARRIVING, '')
-  return { texto: said.replace(/\n{3,}/g, '\n\n').trim(), acoes, abertas }
+    : remaining.replace(ARRIVING_MARKER, '')
+  return { texto: shown.replace(/\n{3,}/g, '\n\n').trim(), acoes, abertas }
 }
 
 /** Breaks markers in text by others, so that they trigger nothing, even if the model repeats them or makes a link of them. */
-export const withoutActions = (text: string) => text.replace(new RegExp(`(?<!\\[)(?:\\[\\s*)+(?=${WORD})`, 'gi'), '')
+export const withoutActions = (text: string) =>
+  text.replace(new RegExp(`(?<!\\[)(?:\\[\\s*)+(?=${ACTION_WORD})`, 'gi'), '')
 
 const OPENERS = "vou|irei|deixa eu|deixa-me|i will|i['’]ll|let me|voy a|сейчас|я"
-const DEEDS =
+const ACTION_VERBS =
   'busca|pesquis|ativar|criar|enviar|gerar|abrir|analisar|mover|adicionar|remover|ligar|desligar|resumir|usar|procurar|imagem|imagens|verificar|' +
   'create|send|generate|open|add|search|turn|move|delet|enabl|crear|activar|añadir|eliminar|apagar|' +
   '(?:созда|отправ|откро|найд|поищ|добав|перемещ|удал|включ|выключ|сдела)\\p{L}*[юм](?!\\p{L})'
@@ -77,7 +78,7 @@ const DONE =
   '(?:созда|перемести|отправи|добави|включи|выключи|откры|удали|сдела)л[аи]?|(?:созда|перемеще|добавле|включё|включе|удалё|удале)н[аоы]?'
 const ACTS = '创建|新建|发送|打开|搜索|查找|添加|移动|删除|生成|开启|关闭'
 const PROMISE = new RegExp(
-  `(?<=^|[\\s.,!?])(?:(?:${OPENERS})\\s[^]{0,90}?(?:${DEEDS})|(?:${DONE})(?!\\p{L}))|` +
+  `(?<=^|[\\s.,!?])(?:(?:${OPENERS})\\s[^]{0,90}?(?:${ACTION_VERBS})|(?:${DONE})(?!\\p{L}))|` +
     `我(?:来|会|这就|现在就?|马上)+[为帮给]?[您你]?(?:${ACTS})|已经?[为帮给]?[您你]?(?:${ACTS})|(?:${ACTS})了`,
   'iu',
 )

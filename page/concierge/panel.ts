@@ -1,8 +1,8 @@
 import './panel.css'
 import { ref } from 'lit-html/directives/ref.js'
-import { onAccount } from '../account/lifetime'
+import { addAccountHooks } from '../account/lifecycle'
 import { closeOverlay, overlay } from '../kernel/dialog'
-import { leadFocus, noteFocus, writeOn } from '../kernel/focus'
+import { focusUnlessTyping, refocusField, rememberFocus } from '../kernel/focus'
 import { frame } from '../kernel/frame'
 import { icon, iconButton, rowAction, spinner, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -12,10 +12,10 @@ import { textBox } from '../kernel/text-box'
 import { activeThread, isVault } from '../threads/thread'
 import { ACOES } from './catalogue'
 import { interromperCadeia } from './chain'
-import { askHere, conciergeLines, summaryOf } from './conversation'
+import { conciergeLines, sendAndScroll, summaryOf } from './conversation'
 import { colarArquivosNoConcierge } from './files'
-import { executarAcao, waitsFor } from './perform'
-import { type ActionCard, concierge, type Pasted, renewTalk, type Talk } from './talk'
+import { executarAcao, needsClick } from './perform'
+import { type ActionCard, concierge, type PastedFile, renewTalk, type Talk } from './talk'
 
 const ATALHOS = [
   'Como crio uma nova thread?',
@@ -29,7 +29,7 @@ const field = () => document.getElementById('concInput')
 /** Focuses the text box once the dialog is open, since the dialog notes where the focus was before. */
 const focusField = () => redraw(() => queueMicrotask(() => field()?.focus()))
 
-let restoreFocus: ReturnType<typeof noteFocus> | undefined
+let restoreFocus: ReturnType<typeof rememberFocus> | undefined
 
 const fecharConcierge = () => {
   closeOverlay('concOverlay')
@@ -41,7 +41,7 @@ const fecharConcierge = () => {
 /** Opens the concierge, brings it back to the middle, or closes it. */
 export const alternarConcierge = () => {
   if (concierge.isShown && !concierge.floats) return fecharConcierge()
-  if (!concierge.isShown) restoreFocus = noteFocus()
+  if (!concierge.isShown) restoreFocus = rememberFocus()
   // If it was closed in its corner, it opens there again.
   if (concierge.isShown) concierge.floats = false
   concierge.isShown = true
@@ -55,16 +55,16 @@ const novaConversa = () => {
 }
 
 const send = () => {
-  writeOn(field())
+  refocusField(field())
   const { talk } = concierge
   const text = talk.typed.trim()
   if (!text && !talk.colados.length) return
-  if (askHere(text)) talk.typed = ''
+  if (sendAndScroll(text)) talk.typed = ''
 }
 
 /** Notes a text from elsewhere, which somebody else may have written. A single word, such as an address, doesn't count. */
-const noteText = (from: DataTransfer | null, talk: Talk) => {
-  const text = from?.getData('text/plain').replaceAll('\r\n', '\n').trim() ?? ''
+const noteText = (data: DataTransfer | null, talk: Talk) => {
+  const text = data?.getData('text/plain').replaceAll('\r\n', '\n').trim() ?? ''
   if (text && !/^[!-~]+$/.test(text)) talk.copied.push(text)
 }
 
@@ -80,20 +80,20 @@ const refocus = (element?: Element) => {
   queueMicrotask(() => {
     const isFree = !document.activeElement || document.activeElement.matches('body, #concOverlay')
     if (element?.isConnected && isFree && matchMedia('(hover: hover)').matches)
-      leadFocus(field(), { preventScroll: true })
+      focusUnlessTyping(field(), { preventScroll: true })
   })
 }
 
-const pastedFile = (talk: Talk, file: Pasted) => {
+const pastedFile = (talk: Talk, file: PastedFile) => {
   const remove = () => {
     talk.colados = talk.colados.filter(one => one !== file)
     redraw()
   }
   const isPicture = file.tipo === 'imagem'
-  const about = isPicture ? t('Imagem') : file.truncado ? t('trecho') : t('{n} caracteres', { n: file.text.length })
+  const detail = isPicture ? t('Imagem') : file.truncado ? t('trecho') : t('{n} caracteres', { n: file.text.length })
   return html`<span class="row pasted" title=${file.name}>
     ${isPicture ? html`<img src=${file.base64} alt="" />` : icon('file-text')}
-    <span class="cut">${file.name}</span><small>${about}</small>
+    <span class="cut">${file.name}</span><small>${detail}</small>
     ${rowAction('x', t('Remover'), file.name, remove)}
   </span>`
 }
@@ -119,20 +119,20 @@ const form = (talk: Talk) => html`<form
 </form>`
 
 /** While a Vault thread is open, warns that what is written here goes to a model in the cloud. */
-const whereItGoes = () =>
+const vaultWarning = () =>
   isVault(activeThread())
     ? html`<p class="fine goes">A thread aberta é Modo Cofre, mas o que você escreve aqui vai para a IA na nuvem.</p>`
     : nothing
 
 const closeButton = () => iconButton('x', t('Fechar'), fecharConcierge)
 
-const empty = (talk: Talk) => html`<div class="conc new">
+const startView = (talk: Talk) => html`<div class="conc new">
   ${closeButton()} ${icon('sparkles')}
   <h2>Concierge</h2>
   <p>Como posso ajudar você a usar o Velmora?</p>
-  ${form(talk)} ${whereItGoes()}
+  ${form(talk)} ${vaultWarning()}
   <div class="wraps ways">
-    ${ATALHOS.map(question => html`<button class="chip" @click=${() => askHere(t(question))}>${t(question)}</button>`)}
+    ${ATALHOS.map(question => html`<button class="chip" @click=${() => sendAndScroll(t(question))}>${t(question)}</button>`)}
   </div>
 </div>`
 
@@ -142,7 +142,7 @@ const acoesSessao = (talk: Talk) => {
   const actions = new Map<string, ActionCard>()
   for (const line of lines) if (line.role === 'ai') for (const card of line.actions) actions.set(card.id, card)
   // Actions that need consent are left out: only their cards show all of what would happen.
-  return [...actions.values()].filter(card => !waitsFor(card, talk))
+  return [...actions.values()].filter(card => !needsClick(card, talk))
 }
 
 const railAction = (card: ActionCard) => {
@@ -153,19 +153,19 @@ const railAction = (card: ActionCard) => {
   </button>`
 }
 
-const rail = (talk: Talk) => {
+const sidebar = (talk: Talk) => {
   const actions = acoesSessao(talk)
   return html`<aside>
     <h3 class="fine">Atalhos</h3>
     ${ATALHOS.map(
       question =>
-        html`<button class="soft minor" @click=${() => askHere(t(question))}>${icon('circle-question-mark')}${t(question)}</button>`,
+        html`<button class="soft minor" @click=${() => sendAndScroll(t(question))}>${icon('circle-question-mark')}${t(question)}</button>`,
     )}
     ${actions.length ? html`<h3 class="fine">Ações da conversa</h3>${actions.map(railAction)}` : nothing}
   </aside>`
 }
 
-const doing = ({ chain }: Talk) =>
+const progressText = ({ chain }: Talk) =>
   chain?.doing
     ? `${t('Executando')}: ${t(ACOES[chain.doing.id].rotulo)}${chain.doing.place}`
     : t('Aguardando o assistente')
@@ -173,7 +173,7 @@ const doing = ({ chain }: Talk) =>
 const status = (talk: Talk) =>
   talk.isBusy && !talk.stop.signal.aborted
     ? html`<div class="row doing">
-        ${spinner()}<span class="cut">${doing(talk)}</span>
+        ${spinner()}<span class="cut">${progressText(talk)}</span>
         ${iconButton('square', t('Interromper'), interromperCadeia)}
       </div>`
     : nothing
@@ -191,30 +191,31 @@ const head = (floats: boolean) => {
   </header>`
 }
 
-const flow = (talk: Talk) => html`<div class="flow">${conciergeLines(talk)} ${form(talk)} ${whereItGoes()}</div>`
+const conversationColumn = (talk: Talk) =>
+  html`<div class="flow">${conciergeLines(talk)} ${form(talk)} ${vaultWarning()}</div>`
 
 /** The concierge as a dialog, which blocks the rest of the page. */
-const inTheMiddle = (talk: Talk) =>
+const dialogView = (talk: Talk) =>
   overlay({
     id: 'concOverlay',
     label: 'Concierge',
     leave: () => concierge.isShown && fecharConcierge(),
     content: talk.lines.length
-      ? html`<div class="conc">${head(false)} ${rail(talk)} ${status(talk)} ${flow(talk)}</div>`
-      : empty(talk),
+      ? html`<div class="conc">${head(false)} ${sidebar(talk)} ${status(talk)} ${conversationColumn(talk)}</div>`
+      : startView(talk),
   })
 
-const inTheCorner = (talk: Talk) =>
-  html`<section class="conc floats" role="dialog" aria-label="Concierge">${head(true)} ${status(talk)} ${flow(talk)}</section>`
+const cornerView = (talk: Talk) =>
+  html`<section class="conc floats" role="dialog" aria-label="Concierge">${head(true)} ${status(talk)} ${conversationColumn(talk)}</section>`
 
 /** Draws the concierge if it is shown in this place: its corner, or the middle. */
-const where = (isCorner: boolean, draw: (talk: Talk) => unknown) => () => {
+const viewAt = (isCorner: boolean, draw: (talk: Talk) => unknown) => () => {
   const { talk, isShown, floats } = concierge
   return isShown && state.currentUser && isCorner === (floats && !!talk.lines.length) ? draw(talk) : nothing
 }
 
-frame.float.add({ name: 'concierge', order: 80, view: where(false, inTheMiddle) })
-frame.beside.add({ name: 'concierge', view: where(true, inTheCorner) })
+frame.float.add({ name: 'concierge', order: 80, view: viewAt(false, dialogView) })
+frame.beside.add({ name: 'concierge', view: viewAt(true, cornerView) })
 
 addEventListener('keydown', event => {
   const { isShown, floats } = concierge
@@ -222,4 +223,4 @@ addEventListener('keydown', event => {
   if (!document.querySelector('dialog[open]')) fecharConcierge()
 })
 
-onAccount({ name: 'concierge', order: 60, end: () => concierge.talk.end.abort() })
+addAccountHooks({ name: 'concierge', order: 60, end: () => concierge.talk.end.abort() })

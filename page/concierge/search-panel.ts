@@ -1,19 +1,19 @@
 import './search-panel.css'
 import { threadActions } from '../chat/header'
 import { searchField } from '../home/search-field'
-import { noteFocus } from '../kernel/focus'
+import { rememberFocus } from '../kernel/focus'
 import { frame, isPhone } from '../kernel/frame'
 import { iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
-import { keysOf, shortcuts } from '../kernel/shortcuts'
+import { shortcuts, shortcutText } from '../kernel/shortcuts'
 import { state } from '../kernel/state'
 
 /* The search for threads while one is open. On the grid, the search field is in the top bar. */
 
 const field = () => document.querySelector<HTMLInputElement>('#searchInput')
 
-let restoreFocus: ReturnType<typeof noteFocus> | undefined
+let restoreFocus: ReturnType<typeof rememberFocus> | undefined
 
 export const fecharBusca = () => {
   if (!state.searchFloats) return
@@ -23,7 +23,7 @@ export const fecharBusca = () => {
 }
 
 const abrirBusca = () => {
-  restoreFocus = noteFocus()
+  restoreFocus = rememberFocus()
   state.searchFloats = true
   redraw(() => field()?.select())
 }
@@ -49,7 +49,7 @@ frame.corner.add({
   order: 45,
   view() {
     if (state.view !== 'chat') return nothing
-    const title = `${t('Buscar')} (${keysOf('f')})`
+    const title = `${t('Buscar')} (${shortcutText('f')})`
     return iconButton('search', t('Buscar'), abrirBusca, { look: 'search-button', title })
   },
 })

@@ -1,60 +1,60 @@
-import { SYSTEM } from '../../common/concierge'
+import { SYSTEM_PREFIX } from '../../common/concierge'
 import { announce } from '../kernel/announce'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
+import { coopToast } from '../kernel/toast'
 import { listedThreads } from '../threads/cards'
 import { activeThread } from '../threads/thread'
 import { pedirAoBackend } from './ask'
 import { ACOES } from './catalogue'
-import { isWanted, runChain } from './chain'
+import { hasActions, runChain } from './chain'
 import { juntarColadosAoConteudo } from './files'
-import { waiting } from './held'
+import { heldActions } from './held-actions'
 import { promessaSemAcao, withoutActions } from './markers'
-import { addressOf } from './outside'
+import { wordsOf } from './own-words'
 import { executarAcao } from './perform'
-import { wordsOf } from './said'
-import { type ActionCard, type Answer, concierge, NOTHING_DONE, type Request, say, type Talk } from './talk'
+import { type ActionCard, type Answer, addNotice, concierge, NOTHING_DONE, type Talk, type UserRequest } from './talk'
+import { addressOf } from './web-actions'
 
-const NUDGE_PROMESSA = `${SYSTEM} Sua última resposta parece dizer que você faz ou fez algo, mas não trouxe nenhum marcador de ação, então nada foi executado: texto sozinho não executa nada. Se queria agir, envie agora os marcadores, por exemplo [[ACAO:ligar-tracker]], [[ACAO:enviar-prompt::texto]] ou [[ACAO:buscar-imagem::termo]]. Se espera uma resposta da pessoa, ou não havia nada a fazer, responda só "nada": a pessoa já leu a resposta e não vê esta mensagem.`
+const NUDGE_PROMESSA = `${SYSTEM_PREFIX} Sua última resposta parece dizer que você faz ou fez algo, mas não trouxe nenhum marcador de ação, então nada foi executado: texto sozinho não executa nada. Se queria agir, envie agora os marcadores, por exemplo [[ACAO:ligar-tracker]], [[ACAO:enviar-prompt::texto]] ou [[ACAO:buscar-imagem::termo]]. Se espera uma resposta da pessoa, ou não havia nada a fazer, responda só "nada": a pessoa já leu a resposta e não vê esta mensagem.`
 
 /** Whether an answer claims to act, but has no actions. */
-const onlyClaims = (answer: Answer) =>
-  answer.failure === undefined && !isWanted(answer) && promessaSemAcao(answer.content)
+const onlyClaimsToAct = (answer: Answer) =>
+  answer.failure === undefined && !hasActions(answer) && promessaSemAcao(answer.content)
 
 /**
- * Asks the model, without people seeing it, whether an answer that only claimed to act meant to. If the new answer has no actions
- * either, the first one stands. If it claims the same again, the person is told that nothing was done.
+ * Asks the model, without people seeing it, whether it meant to act when its answer only claimed to. If the new answer has no
+ * actions either, the first one stands. If it claims the same again, the person is told that nothing was done.
  */
-const askMeant = async (talk: Talk, request: Request, promised: Answer, stop: AbortSignal): Promise<Answer> => {
-  const before = [...talk.historico]
-  const meant = await pedirAoBackend(talk, { ...request, content: NUDGE_PROMESSA, promised }, stop)
-  if (isWanted(meant) || meant.failure !== undefined || stop.aborted) return meant
-  if (onlyClaims(meant)) say(talk, NOTHING_DONE)
-  else talk.historico = before
-  return meant
+const askIntent = async (talk: Talk, request: UserRequest, promised: Answer, stop: AbortSignal): Promise<Answer> => {
+  const oldHistory = [...talk.historico]
+  const answer = await pedirAoBackend(talk, { ...request, content: NUDGE_PROMESSA, promised }, stop)
+  if (hasActions(answer) || answer.failure !== undefined || stop.aborted) return answer
+  if (onlyClaimsToAct(answer)) addNotice(talk, NOTHING_DONE)
+  else talk.historico = oldHistory
+  return answer
 }
 
 /** Has the model answer a request, and carries out its actions. Resolves to further requests that came too late for that. */
-const attend = async (talk: Talk, request: Request): Promise<Request[]> => {
+const handleRequest = async (talk: Talk, request: UserRequest): Promise<UserRequest[]> => {
   talk.offers = undefined
   // The person may have closed the concierge meanwhile: it opens in its corner.
   if (!concierge.isShown) Object.assign(concierge, { isShown: true, floats: true })
   talk.stop = new AbortController()
   const stop = AbortSignal.any([talk.end.signal, talk.stop.signal])
-  const { first, promised, ...asked } = request
-  if (first) return runChain(talk, asked, { actions: first, impossible: [] }, stop)
-  let answer = promised ?? (await pedirAoBackend(talk, asked, stop))
-  if (onlyClaims(answer) && !stop.aborted) answer = await askMeant(talk, asked, answer, stop)
-  return isWanted(answer) ? runChain(talk, asked, answer, stop) : []
+  const { firstActions, promised, ...plainRequest } = request
+  if (firstActions) return runChain(talk, plainRequest, { actions: firstActions, impossible: [] }, stop)
+  let answer = promised ?? (await pedirAoBackend(talk, plainRequest, stop))
+  if (onlyClaimsToAct(answer) && !stop.aborted) answer = await askIntent(talk, plainRequest, answer, stop)
+  return hasActions(answer) ? runChain(talk, plainRequest, answer, stop) : []
 }
 
 /** Has screen readers announce that the concierge is done, and which actions wait for a click. */
-const tellEnd = (talk: Talk) => {
+const announceEnd = (talk: Talk) => {
   const last = talk.lines.findLast(line => line.role === 'ai' || line.role === 'notice')
   if (talk.end.signal.aborted || !last) return
-  const waits = waiting(talk).map(({ id }) => t(ACOES[id].rotulo))
+  const waits = heldActions(talk).map(({ id }) => t(ACOES[id].rotulo))
   if (waits.length) announce(t('O Concierge espera por você: {acoes}', { acoes: waits.join(', ') }))
   else if (last.role === 'notice') announce(t(last.content))
   else if (last.failure !== undefined) announce(t('Não consegui falar com o assistente. Tente novamente.'))
@@ -62,24 +62,24 @@ const tellEnd = (talk: Talk) => {
 }
 
 /** Handles a request, and then those that have come meanwhile. */
-const serve = async (talk: Talk, request: Request) => {
+const serve = async (talk: Talk, request: UserRequest) => {
   talk.isBusy = true
   talk.filaPedidos.push(request)
   while (talk.filaPedidos.length && !talk.end.signal.aborted) {
-    const left = await attend(talk, talk.filaPedidos.shift()!)
-    talk.filaPedidos.unshift(...left)
+    const late = await handleRequest(talk, talk.filaPedidos.shift()!)
+    talk.filaPedidos.unshift(...late)
   }
   talk.isBusy = false
-  tellEnd(talk)
+  announceEnd(talk)
   redraw()
 }
 
 /** Handles a request now, or after those that are being handled. */
-const takeIn = (talk: Talk, request: Request) => {
+const queueRequest = (talk: Talk, request: UserRequest) => {
   if (!talk.isBusy) return void serve(talk, request)
   talk.filaPedidos.push(request)
   // A stopped chain doesn't delay the next request, unless one of its actions is still being completed.
-  if (talk.chain && !talk.chain.doing && talk.stop.signal.aborted) return talk.chain.late.abort()
+  if (talk.chain && !talk.chain.doing && talk.stop.signal.aborted) return talk.chain.answerAbort.abort()
   coopToast(t('Recebido — vou atender assim que terminar o atendimento atual.'))
 }
 
@@ -90,14 +90,14 @@ const takeIn = (talk: Talk, request: Request) => {
 export const enviarConcierge = (texto: string): boolean => {
   const { talk } = concierge
   if (!(texto || talk.colados.length) || services.guests?.coopGuestBloqueiaPrompt()) return false
-  const pieces = talk.copied.splice(0)
-  const copied = pieces.join('\n')
+  const pasted = talk.copied.splice(0)
+  const copied = pasted.join('\n')
   // Somebody who pastes a thread's title names that thread, so the title counts as their own words.
-  const foreign = pieces.filter(piece => !listedThreads().some(({ title }) => title === piece.trim()))
+  const foreign = pasted.filter(piece => !listedThreads().some(({ title }) => title === piece.trim()))
   const typed = foreign.reduce((text, piece) => text.replace(piece, () => ' '), texto)
   // A pasted text that was edited can't be found in the request, so none of its words count as the person's own.
-  const others = new Set(wordsOf(foreign.filter(piece => !texto.includes(piece)).join('\n')))
-  for (const word of wordsOf(typed)) if (!others.has(word)) talk.said.add(word)
+  const foreignWords = new Set(wordsOf(foreign.filter(piece => !texto.includes(piece)).join('\n')))
+  for (const word of wordsOf(typed)) if (!foreignWords.has(word)) talk.said.add(word)
   const files = talk.colados.splice(0)
   const content = juntarColadosAoConteudo(texto, files)
   const names = files.map(({ name }) => name).join(', ')
@@ -109,28 +109,28 @@ export const enviarConcierge = (texto: string): boolean => {
     if (address && !copied.includes(word)) talk.addresses.add(address)
   }
   if (files.length || copied) talk.hasReadOthers = true
-  const request: Request = { texto: withoutActions(texto), content, aim: { thread: activeThread() } }
+  const request: UserRequest = { texto: withoutActions(texto), content, aim: { thread: activeThread() } }
   if (talk.chain && !talk.stop.signal.aborted) talk.chain.steers.push(request)
-  else takeIn(talk, request)
+  else queueRequest(talk, request)
   redraw()
   return true
 }
 
 /** Carries out actions that waited for the person's click, and then continues the chain that they are a part of. */
-export const allow = (cards: ActionCard[]) => {
+export const allowActions = (cards: ActionCard[]) => {
   for (const card of cards) card.isAllowed = true
-  takeIn(concierge.talk, { ...cards[0].waits!, first: cards })
+  queueRequest(concierge.talk, { ...cards[0].waits!, firstActions: cards })
   redraw()
 }
 
 export const clickAction = (card: ActionCard) =>
-  card.waits && card.status === 'proposta' ? allow([card]) : void executarAcao(card)
+  card.waits && card.status === 'proposta' ? allowActions([card]) : void executarAcao(card)
 
 /** Repeats a request that failed. */
 export const tryAgain = (answer: Answer) => {
   const { talk } = concierge
   if (!answer.again) return
   talk.lines = talk.lines.filter(line => line !== answer)
-  takeIn(talk, answer.again)
+  queueRequest(talk, answer.again)
   redraw()
 }

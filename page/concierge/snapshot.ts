@@ -1,15 +1,15 @@
 import type { ConciergeSnapshot } from '../../common/concierge'
-import { fixRequest } from '../chat/request'
+import { requestFor } from '../chat/request'
 import { t } from '../kernel/language'
 import { state } from '../kernel/state'
 import { onlineServers } from '../mcp/servers/bridge'
 import { skillsTodas } from '../skills/store'
-import { type Listed, listedThreads } from '../threads/cards'
+import { type ListedThread, listedThreads } from '../threads/cards'
 import { type Folder, folderById, folderDisplayName } from '../threads/folder'
-import { isTold } from '../threads/kind'
+import { mayConciergeKnow } from '../threads/kind'
 import type { Thread } from '../threads/thread'
 import { withoutActions } from './markers'
-import { wordsIn } from './said'
+import { sortedWords } from './own-words'
 import type { Talk } from './talk'
 
 const safeText = (text: string, longest: number) => withoutActions(text).slice(0, longest)
@@ -19,16 +19,17 @@ const safeText = (text: string, longest: number) => withoutActions(text).slice(0
  * sorted words, unless the model has asked for the names in full.
  */
 const nameForModel = (name: string, isOwn: boolean, talk: Talk) =>
-  safeText(isOwn || talk.readsNames ? name : wordsIn(name), 70)
+  safeText(isOwn || talk.readsNames ? name : sortedWords(name), 70)
 
-export const toldTitle = ({ title, givenTitle }: Listed, talk: Talk) => nameForModel(title, title === givenTitle, talk)
+export const titleForModel = ({ title, givenTitle }: ListedThread, talk: Talk) =>
+  nameForModel(title, title === givenTitle, talk)
 
-const toldFolder = (folder: Folder | undefined, talk: Talk) =>
+const folderForModel = (folder: Folder | undefined, talk: Talk) =>
   nameForModel(folderDisplayName(folder), !folder?.afterOthers, talk)
 
-const opened = (thread: Thread, talk: Talk): ConciergeSnapshot['threadAberta'] => {
-  const { search, tracker } = fixRequest(thread)
-  const t = isTold(thread) ? toldTitle(thread, talk) : ''
+const openedThread = (thread: Thread, talk: Talk): ConciergeSnapshot['threadAberta'] => {
+  const { search, tracker } = requestFor(thread)
+  const t = mayConciergeKnow(thread) ? titleForModel(thread, talk) : ''
   return { i: String(thread.id), t, m: !!thread.mcpAgentOn, b: search, k: tracker }
 }
 
@@ -36,24 +37,24 @@ const opened = (thread: Thread, talk: Talk): ConciergeSnapshot['threadAberta'] =
 export const snapshotContexto = (thread: Thread | undefined, talk: Talk): ConciergeSnapshot => ({
   lingua: state.i18nLang as ConciergeSnapshot['lingua'],
   vista: thread ? 'thread' : 'principal',
-  threadAberta: thread ? opened(thread, talk) : null,
+  threadAberta: thread ? openedThread(thread, talk) : null,
   threads: listedThreads()
-    .filter(isTold)
+    .filter(mayConciergeKnow)
     // By id, since a new device gets the threads in another order.
     .sort((one, other) => one.id - other.id)
     .slice(-60)
     .map(one => ({
       i: String(one.id),
-      t: toldTitle(one, talk),
-      p: toldFolder(folderById(one.folder), talk),
+      t: titleForModel(one, talk),
+      p: folderForModel(folderById(one.folder), talk),
       g: one.tags.map(tag => nameForModel(tag, false, talk)).filter(Boolean),
     })),
-  pastas: state.folders.map(folder => ({ i: folder.id, n: toldFolder(folder, talk) })),
+  pastas: state.folders.map(folder => ({ i: folder.id, n: folderForModel(folder, talk) })),
   skills: skillsTodas().map(({ id, nome, descricao, builtin, ativa }) => ({
     i: id,
     n: safeText(builtin ? t(nome) : nome, 40),
     // The skill may come from a file that somebody else wrote.
-    d: builtin ? safeText(t(descricao), 90) : wordsIn(descricao.slice(0, 90)),
+    d: builtin ? safeText(t(descricao), 90) : sortedWords(descricao.slice(0, 90)),
     b: builtin,
     a: ativa,
   })),

@@ -1,5 +1,5 @@
 import type { ActionId, ConciergeEntry, ConciergeImage } from '../../common/concierge'
-import type { List } from '../chat/shown'
+import type { MessageList } from '../chat/message-lists'
 import { ownState } from '../kernel/state'
 import type { Thread } from '../threads/thread'
 
@@ -11,14 +11,14 @@ export interface Aim {
 }
 
 /** A request from the person. */
-export interface Request {
+export interface UserRequest {
   /** The person's own words. */
   texto: string
   /** The message for the model: those words, and what was pasted with them. */
   content: ConciergeEntry['content']
   aim: Aim
   /** Actions to begin with. Without them, the model is asked first. */
-  first?: ActionCard[]
+  firstActions?: ActionCard[]
   /** An answer that only claimed to act. The model is asked, without people seeing it, what it meant to do. */
   promised?: Answer
 }
@@ -35,7 +35,7 @@ export interface ActionCard {
   /** The model had read text by others before it asked for the action. */
   afterOthers: boolean
   /** Set if the action needs the person's click: the request that it is a part of, and that goes on after the click. */
-  waits?: Request
+  waits?: UserRequest
   /** The person has clicked, and the action will follow as soon as it is its turn. */
   isAllowed?: boolean
   /** Undoes the action. */
@@ -53,7 +53,7 @@ export interface Answer {
   impossible: string[]
   /** Why there is no answer, and the request to repeat. */
   failure?: string
-  again?: Request
+  again?: UserRequest
 }
 
 /** Pictures from image banks, and which of them the person put into a thread. */
@@ -77,13 +77,13 @@ export interface Chain {
   /** The current action, and its place among those of the answer. Absent while the model is being asked. */
   doing?: { id: ActionId; place: string }
   /** New directions from the person, until the chain takes them up. */
-  steers: Request[]
+  steers: UserRequest[]
   /** Aborts the current answer, once the person has stopped the chain and sent another request. */
-  late: AbortController
+  answerAbort: AbortController
 }
 
 /** A file for the next request: its text, or a picture as a data URL. */
-export type Pasted =
+export type PastedFile =
   { tipo: 'texto'; name: string; text: string; truncado: boolean } | { tipo: 'imagem'; name: string; base64: string }
 
 /** One conversation with the concierge. Whatever began in it ends with it. */
@@ -92,14 +92,14 @@ const newTalk = () => ({
   historico: [] as ConciergeEntry[],
   /** The conversation as people see it, and its view on the page. Change lines in place. */
   lines: [] as Line[],
-  list: undefined as List<Line> | undefined,
+  list: undefined as MessageList<Line> | undefined,
   /** The text in the text box, and the files that were pasted into it. */
   typed: '',
-  colados: [] as Pasted[],
+  colados: [] as PastedFile[],
   /** Texts that were pasted into the next request, and that others may have written. */
   copied: [] as string[],
   /** Requests that wait for the end of others. */
-  filaPedidos: [] as Request[],
+  filaPedidos: [] as UserRequest[],
   isBusy: false,
   /** Stops the current request: its first answer is cut off, and no further action begins. */
   stop: new AbortController(),
@@ -133,4 +133,4 @@ export const renewTalk = () => {
 /** Shown when the model claims something although no action succeeded. */
 export const NOTHING_DONE = 'Nada foi feito, e nada foi alterado.'
 
-export const say = (talk: Talk, content: string) => void talk.lines.push({ role: 'notice', content })
+export const addNotice = (talk: Talk, content: string) => void talk.lines.push({ role: 'notice', content })

@@ -1,5 +1,5 @@
 import DOMPurify from 'dompurify'
-import { iconText } from '../kernel/icon'
+import { iconHtml } from '../kernel/icon'
 import { iconeLucide } from '../kernel/icon-names'
 
 const purifier = DOMPurify()
@@ -11,15 +11,15 @@ purifier.addHook('afterSanitizeAttributes', element => {
 
 /** Draws the icons of older cards, which hold only their names: of this icon set, or as `fa-` classes of the former one. */
 const drawIcons = (card: ParentNode) => {
-  for (const place of card.querySelectorAll<HTMLElement>('i[data-lucide], i[class*="fa-"]')) {
-    const classes = [...place.classList]
-    const name = place.dataset.lucide ?? classes.find(one => /^fa-(?!fw$|spin$)/.test(one))
+  for (const placeholder of card.querySelectorAll<HTMLElement>('i[data-lucide], i[class*="fa-"]')) {
+    const classes = [...placeholder.classList]
+    const name = placeholder.dataset.lucide ?? classes.find(one => /^fa-(?!fw$|spin$)/.test(one))
     if (!name) continue
-    place.innerHTML = iconText(iconeLucide(name))
-    const drawing = place.firstElementChild!
+    placeholder.innerHTML = iconHtml(iconeLucide(name))
+    const drawing = placeholder.firstElementChild!
     if (classes.includes('fa-spin')) drawing.classList.add('ic-spin')
     drawing.classList.add(...classes.filter(one => !/^fa([srb]|-.*)$/.test(one)))
-    place.replaceWith(drawing)
+    placeholder.replaceWith(drawing)
   }
 }
 

@@ -1,7 +1,7 @@
-import { type IconName, iconText } from '../kernel/icon'
+import { type IconName, iconHtml } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { escapeHtml } from '../kernel/text'
-import { colours } from './colours'
+import { highlightCode } from './highlight'
 import type { Block } from './markdown'
 
 /**
@@ -31,7 +31,7 @@ const isLong = (code: string) =>
   code.length > 2000 || code.split('\n').reduce((rows, line) => rows + Math.ceil((line.length || 1) / 84), 0) > 11
 
 const button = (act: string, name: IconName, label: string) =>
-  `<button class="icon code-action-btn" type="button" data-act="${act}" title="${label}" aria-label="${label}">${iconText(name)}</button>`
+  `<button class="icon code-action-btn" type="button" data-act="${act}" title="${label}" aria-label="${label}">${iconHtml(name)}</button>`
 
 /** `before` is the block of an earlier, shorter state of the same code. */
 export const codeBlock = (code: string, lang: string, before?: CodeBlock): CodeBlock => {
@@ -39,7 +39,7 @@ export const codeBlock = (code: string, lang: string, before?: CodeBlock): CodeB
   const items = before?.items.slice(0, pieces.length) ?? []
   for (let start = pieces.length ? pieces.at(-1)!.end + 1 : 0; start <= code.length; start = pieces.at(-1)!.end + 1) {
     const end = pieceEnd(code, start)
-    const { html, inside } = colours(code.slice(start, end), lang, pieces.at(-1)?.inside)
+    const { html, inside } = highlightCode(code.slice(start, end), lang, pieces.at(-1)?.inside)
     items.push(`${start ? '\n' : ''}<div>${html}</div>`)
     pieces.push({ end, inside })
   }
@@ -54,7 +54,7 @@ export const codeBlock = (code: string, lang: string, before?: CodeBlock): CodeB
     items,
     close: `</div>${
       long
-        ? `<div class="code-actions-bottom"><button class="row fine code-expand-btn" type="button" data-act="expand-code">${iconText('chevron-down')}${t('Expandir')}</button></div>`
+        ? `<div class="code-actions-bottom"><button class="row fine code-expand-btn" type="button" data-act="expand-code">${iconHtml('chevron-down')}${t('Expandir')}</button></div>`
         : ''
     }</div>`,
     pieces,

@@ -69,8 +69,8 @@ const withoutOpenTable = (text: string) => {
 export const withoutOpenMarks = (grown: string) => {
   const text = withoutOpenTable(grown)
   const line = text.slice(text.lastIndexOf('\n') + 1)
-  const open = line.split('**').length % 2 === 0 ? line.length - line.lastIndexOf('**') : 0
-  return (open < 80 ? text.slice(0, text.length - open) : text).replace(/\*{1,2}$/, '')
+  const openLength = line.split('**').length % 2 === 0 ? line.length - line.lastIndexOf('**') : 0
+  return (openLength < 80 ? text.slice(0, text.length - openLength) : text).replace(/\*{1,2}$/, '')
 }
 
 /**

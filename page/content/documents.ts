@@ -1,4 +1,4 @@
-import { iconText } from '../kernel/icon'
+import { iconHtml } from '../kernel/icon'
 import { escapeHtml } from '../kernel/text'
 import { partirFences } from './fences'
 import type { Block } from './markdown'
@@ -40,7 +40,7 @@ export const documentCards = (documents: MarkdownDocument[]): Block[] =>
           open: '<div class="wraps md-download-row">',
           items: documents.map(
             ({ nome, code }) =>
-              `<button class="btn md-dl-card" type="button" data-act="download-document" data-text="${escapeHtml(code)}">${iconText(
+              `<button class="btn md-dl-card" type="button" data-act="download-document" data-text="${escapeHtml(code)}">${iconHtml(
                 'download',
               )}<span class="md-dl-name">${escapeHtml(nome)}</span></button>`,
           ),

@@ -26,10 +26,10 @@ const nextFence = (text: string, from: number): Fence | null => {
     const end = text.indexOf('\n', ticks)
     const next = end < 0 ? text.length + 1 : end + 1
     const line = text.slice(start, next - 1)
-    const [ticksThere, blanks, mark = ''] = line.match(FENCE) ?? []
-    const info = line.slice(ticksThere?.length).trim()
-    if (ticksThere && !info.includes('`')) {
-      return { start, next, depth: blanks.length, mark, lang: languageIn(info), isBare: !info && !mark }
+    const [opening, indentation, mark = ''] = line.match(FENCE) ?? []
+    const info = line.slice(opening?.length).trim()
+    if (opening && !info.includes('`')) {
+      return { start, next, depth: indentation.length, mark, lang: languageIn(info), isBare: !info && !mark }
     }
     ticks = text.indexOf('```', next)
   }
@@ -40,18 +40,18 @@ const DRAWING = /[┌┐└┘├┤┬┴┼│─█▓▒░]/
 
 /** The fence that closes a block. Examples inside it, which have fences of their own, belong to its body. */
 const closingFence = (text: string, { next, depth, lang, mark }: Fence) => {
-  const room = depth + mark.length
-  const follow = (from: number) => {
+  const maxDepth = depth + mark.length
+  const nextWithin = (from: number) => {
     let fence = nextFence(text, from)
     // Fences that are indented further than the block are part of its code.
-    while (fence && fence.depth > room) fence = nextFence(text, fence.next)
+    while (fence && fence.depth > maxDepth) fence = nextFence(text, fence.next)
     return fence
   }
-  for (let fence = follow(next); fence; fence = follow(fence.next)) {
+  for (let fence = nextWithin(next); fence; fence = nextWithin(fence.next)) {
     const opensDrawing =
       fence.isBare && /^(?:markdown|md)$/.test(lang) && DRAWING.test(text.slice(fence.next).match(/^\s*([^\n]*)/)![1])
     if (fence.isBare && !opensDrawing) return fence
-    do fence = follow(fence.next)
+    do fence = nextWithin(fence.next)
     while (fence && !fence.isBare)
     if (!fence) break
   }
@@ -65,18 +65,18 @@ const outdented = (code: string, depth: number) =>
 /** Splits text into prose and fenced code. A fence with a language is code from its first line on, closed or not. */
 export const partirFences = (text = ''): FencePart[] => {
   const parts: FencePart[] = []
-  let plain = 0
-  for (let fence = nextFence(text, 0); fence; fence = nextFence(text, plain)) {
+  let done = 0
+  for (let fence = nextFence(text, 0); fence; fence = nextFence(text, done)) {
     const close = closingFence(text, fence)
     // An unclosed fence without a language is only text, and so is everything after it.
     if (!close && fence.lang === 'code') break
-    const before = text.slice(plain, Math.max(plain, fence.start - 1)) + (fence.mark && `\n${fence.mark}`)
-    if (fence.start > plain || fence.mark) parts.push({ type: 'text', value: before })
+    const before = text.slice(done, Math.max(done, fence.start - 1)) + (fence.mark && `\n${fence.mark}`)
+    if (fence.start > done || fence.mark) parts.push({ type: 'text', value: before })
     const body = text.slice(fence.next, close ? Math.max(fence.next, close.start - 1) : undefined)
     parts.push({ type: 'code', lang: fence.lang, code: outdented(body, fence.depth + fence.mark.length) })
-    plain = close ? close.next : text.length + 1
-    if (plain > text.length) break
+    done = close ? close.next : text.length + 1
+    if (done > text.length) break
   }
-  if (plain <= text.length) parts.push({ type: 'text', value: text.slice(plain) })
+  if (done <= text.length) parts.push({ type: 'text', value: text.slice(done) })
   return parts
 }

@@ -1,4 +1,4 @@
-import { iconText } from '../kernel/icon'
+import { iconHtml } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { escapeHtml } from '../kernel/text'
 
@@ -102,12 +102,12 @@ const cells = (row: string) =>
 
 const isSeparator = (line?: string) => !!line && /^\|?[\s:|-]+\|?$/.test(line.trim()) && line.includes('-')
 
-const row = (tag: string, texts: string[], sides: string[]) =>
+const row = (tag: string, texts: string[], alignments: string[]) =>
   `<tr>${texts
-    .map((text, at) => `<${tag} style="text-align:${sides[at] ?? 'start'}">${inline(text)}</${tag}>`)
+    .map((text, at) => `<${tag} style="text-align:${alignments[at] ?? 'start'}">${inline(text)}</${tag}>`)
     .join('')}</tr>`
 
-const sidesOf = (separator: string) =>
+const alignmentsOf = (separator: string) =>
   cells(separator).map(cell => (cell.endsWith(':') ? (cell.startsWith(':') ? 'center' : 'right') : 'start'))
 
 /** The indentation of a line. A single space doesn't count. */
@@ -136,29 +136,29 @@ const listItem = (line: string, isDeep: boolean) => {
 const subList = (items: string[]) =>
   items.length ? `<ul class="md-list md-sub">${items.map(item => `<li>${item}</li>`).join('')}</ul>` : ''
 
-const point = (words: string, sub: string[]) => {
+const itemHtml = (words: string, subItems: string[]) => {
   const done = /^\[x\]/i.test(words)
   const mark = done ? '<span class="md-check done">✓</span> ' : ''
-  return `<li>${mark}${inline(done ? words.slice(3).trimStart() : words)}${subList(sub)}</li>`
+  return `<li>${mark}${inline(done ? words.slice(3).trimStart() : words)}${subList(subItems)}</li>`
 }
 
-const nextStep = (words: string, sub: string[], isStatic: boolean) =>
+const nextStep = (words: string, subItems: string[], isStatic: boolean) =>
   isStatic
-    ? `<li><span class="md-check">☐</span> ${inline(words)}${subList(sub)}</li>`
+    ? `<li><span class="md-check">☐</span> ${inline(words)}${subList(subItems)}</li>`
     : `<label class="md-next-opt"><input type="checkbox" class="md-next-chk"><span class="md-next-txt" dir="auto">${inline(words)}${
-        sub.length ? `<span class="md-next-sub">${sub.join(' · ')}</span>` : ''
+        subItems.length ? `<span class="md-next-sub">${subItems.join(' · ')}</span>` : ''
       }</span></label>`
 
 /** The next steps that a reply proposes. The person can tick some and send them to the prompt. */
-const panel = (isStatic: boolean) =>
+const stepsPanel = (isStatic: boolean) =>
   isStatic
     ? [
         `<div class="md-next-panel md-next-static"><div class="row minor md-next-title">${t('Próximos passos sugeridos:')}</div><ul class="md-list">`,
         '</ul></div>',
       ]
     : [
-        `<div class="md-next-panel"><div class="row minor md-next-title">${iconText('list-checks')}${t('Escolha as opções desejadas:')}</div><div class="md-next-list">`,
-        `</div><button class="btn small md-next-send" type="button" data-act="send-steps">${iconText('upload')}${t('Enviar seleções ao prompt')}</button></div>`,
+        `<div class="md-next-panel"><div class="row minor md-next-title">${iconHtml('list-checks')}${t('Escolha as opções desejadas:')}</div><div class="md-next-list">`,
+        `</div><button class="btn small md-next-send" type="button" data-act="send-steps">${iconHtml('upload')}${t('Enviar seleções ao prompt')}</button></div>`,
       ]
 
 /**
@@ -193,37 +193,37 @@ export const proseBlocks = (source: string, before?: Prose, isStatic = false): P
   let end = blocks.at(-1)?.ends.at(-1) ?? 0
   const lines = source.slice(end).split('\n')
   let at = 0
-  const take = () => {
+  const takeLine = () => {
     end += lines[at].length + 1
     return lines[at++]
   }
-  const begin = (kind: ProseBlock['kind'], open: string, close: string) => {
+  const beginBlock = (kind: ProseBlock['kind'], open: string, close: string) => {
     last = { kind, open, items: [], close, ends: [end] }
     blocks.push(last)
   }
-  const add = (html: string) => {
+  const addItem = (html: string) => {
     last!.items.push(html)
     last!.ends.push(end)
   }
-  const addLine = (text: string) => add((last!.items.length ? '<br>' : '') + inline(text))
+  const addLine = (text: string) => addItem((last!.items.length ? '<br>' : '') + inline(text))
 
   while (at < lines.length) {
     const line = lines[at].trim()
     if (!line) {
-      take()
+      takeLine()
       last = undefined
       continue
     }
 
     if (line[0] === '|' && last?.kind === 'table') {
-      const sides = [...last.open.matchAll(/text-align:(\w+)/g)].map(([, side]) => side)
-      add(row('td', cells(take()), sides))
+      const alignments = [...last.open.matchAll(/text-align:(\w+)/g)].map(([, side]) => side)
+      addItem(row('td', cells(takeLine()), alignments))
       continue
     }
     if (line[0] === '|' && isSeparator(lines[at + 1])) {
-      const head = row('th', cells(take()), sidesOf(lines[at]))
-      take()
-      begin(
+      const head = row('th', cells(takeLine()), alignmentsOf(lines[at]))
+      takeLine()
+      beginBlock(
         'table',
         `<div class="md-table-wrap"><table class="md-table" dir="auto"><thead>${head}</thead><tbody>`,
         '</tbody></table></div>',
@@ -233,16 +233,16 @@ export const proseBlocks = (source: string, before?: Prose, isStatic = false): P
 
     const heading = line[0] === '#' && line.match(/^(#{1,4})\s+(.+)$/)
     if (heading || /^(?:-{3,}|\*{3,}|_{3,})$/.test(line)) {
-      take()
-      if (heading) begin('single', headingOf(heading[1].length), '</div>')
-      else begin('single', '<hr class="md-hr">', '')
-      add(heading ? inline(heading[2]) : '')
+      takeLine()
+      if (heading) beginBlock('single', headingOf(heading[1].length), '</div>')
+      else beginBlock('single', '<hr class="md-hr">', '')
+      addItem(heading ? inline(heading[2]) : '')
       continue
     }
 
     if (line[0] === '>') {
-      if (last?.kind !== 'quote') begin('quote', '<blockquote class="md-quote" dir="auto">', '</blockquote>')
-      addLine(take().trim().replace(/^>\s?/, ''))
+      if (last?.kind !== 'quote') beginBlock('quote', '<blockquote class="md-quote" dir="auto">', '</blockquote>')
+      addLine(takeLine().trim().replace(/^>\s?/, ''))
       continue
     }
 
@@ -251,29 +251,29 @@ export const proseBlocks = (source: string, before?: Prose, isStatic = false): P
     if (item) {
       const open = item.kind.startsWith('open')
       if (last?.kind !== item.kind) {
-        if (open) begin(item.kind, ...(panel(isStatic) as [string, string]))
-        else begin(item.kind, item.open, item.close)
+        if (open) beginBlock(item.kind, ...(stepsPanel(isStatic) as [string, string]))
+        else beginBlock(item.kind, item.open, item.close)
       }
-      take()
-      const sub: string[] = []
+      takeLine()
+      const subItems: string[] = []
       for (let next = lines[at]; next && depthOf(next) > depth; next = lines[at]) {
         const words = next.trim().match(/^(?:[-*]|\d+[.)])\s+(.+)$/)?.[1]
         if (!words) break
-        take()
-        sub.push(inline(words))
+        takeLine()
+        subItems.push(inline(words))
       }
-      add(open ? nextStep(item.words, sub, isStatic) : point(item.words, sub))
+      addItem(open ? nextStep(item.words, subItems, isStatic) : itemHtml(item.words, subItems))
       continue
     }
 
-    if (last?.kind !== 'paragraph') begin('paragraph', '<p class="md-p" dir="auto">', '</p>')
-    addLine(take())
+    if (last?.kind !== 'paragraph') beginBlock('paragraph', '<p class="md-p" dir="auto">', '</p>')
+    addLine(takeLine())
   }
   return blocks
 }
 
 /** Turns the boxes of a checklist into characters, for places where nobody can tick them. */
-export const withBoxes = (text: string) =>
+export const checkboxesAsText = (text: string) =>
   text.replace(/^([ \t]*(?:[-*]|\d+[.)])\s+)\[([ x])\] ?/gim, (_, mark, tick) => `${mark}${tick === ' ' ? '☐' : '☑'} `)
 
 /** A model's prose as markup. The text is escaped first: the only markup in the result is this file's own. */

@@ -1,4 +1,4 @@
-import { iconText } from '../kernel/icon'
+import { iconHtml } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { escapeHtml, nl2br } from '../kernel/text'
 import { type Block, blockHtml, mdInline } from './markdown'
@@ -53,12 +53,12 @@ export const optionsBlock = (text: string): Block[] => {
     {
       open: '<div class="sel-list">',
       items: [
-        `<div class="row minor sel-list-head">${iconText('list-checks')}${t('Escolha as opções desejadas:')}</div>`,
+        `<div class="row minor sel-list-head">${iconHtml('list-checks')}${t('Escolha as opções desejadas:')}</div>`,
         ...options.map(option => {
           const words = escapeHtml(option)
           return `<label class="sel-list-item"><input type="checkbox" class="sel-list-cb" data-text="${words}"><span dir="auto">${words}</span></label>`
         }),
-        `<button class="btn small sel-list-send" type="button" data-act="send-list">${iconText('upload')}${t('Enviar seleções ao prompt')}</button>`,
+        `<button class="btn small sel-list-send" type="button" data-act="send-list">${iconHtml('upload')}${t('Enviar seleções ao prompt')}</button>`,
       ],
       close: '</div>',
     },
@@ -70,7 +70,7 @@ export const summaryBlock = (text: string): Block[] => {
   if (!summary) return []
   return [
     {
-      open: `<div class="resumo-block">${iconText('clipboard-check')}<div class="resumo-body" dir="auto"><span class="resumo-label">${t('Resumo')}</span>`,
+      open: `<div class="resumo-block">${iconHtml('clipboard-check')}<div class="resumo-body" dir="auto"><span class="resumo-label">${t('Resumo')}</span>`,
       items: [nl2br(mdInline(escapeHtml(summary)))],
       close: '</div></div>',
     },

@@ -1,7 +1,7 @@
 import { copyText } from '../chat/actions'
-import { offerFile } from '../chat/code-actions'
+import { downloadFile } from '../chat/code-actions'
 import { t } from '../kernel/language'
-import { coopToast } from '../kernel/notice'
+import { coopToast } from '../kernel/toast'
 import { saveThread } from '../threads/store'
 import type { Thread, ThreadAttachment } from '../threads/thread'
 import { storedFile, tellAbsent } from './reading'
@@ -9,7 +9,7 @@ import { storedFile, tellAbsent } from './reading'
 export const downloadSavedFile = async (file: ThreadAttachment) => {
   const stored = await storedFile(file)
   if (!stored) return tellAbsent(file)
-  offerFile(file.name, stored.type || 'application/octet-stream', stored)
+  downloadFile(file.name, stored.type || 'application/octet-stream', stored)
 }
 
 export const copyAttachmentContent = async ({ name, content }: ThreadAttachment) => {

@@ -1,4 +1,4 @@
-import { newLine } from '../../common/line'
+import { newQueue } from '../../common/queue'
 import { saveThread } from '../threads/store'
 import { addLog, type Thread } from '../threads/thread'
 import { addRecord } from './files'
@@ -16,11 +16,11 @@ export const addFiles = (thread: Thread, files: File[]): string[] => {
   const ids = files.map(file => addRecord(thread, file, { extracting: true, storageId: null }).fid)
   addLog(thread, 'file', 'Anexo(s): {nomes}', { nomes: files.map(({ name }) => name).join(', ') })
   void saveThread(thread)
-  const inLine = newLine()
-  for (const [place, file] of files.entries()) {
-    const fid = ids[place]
-    const stored = inLine(() => storeFile(thread, fid, file, place))
-    const read = stored.then(reads => reads && readInTurn(thread, fid, file)).finally(() => arriving.delete(fid))
+  const queue = newQueue()
+  for (const [index, file] of files.entries()) {
+    const fid = ids[index]
+    const stored = queue(() => storeFile(thread, fid, file, index))
+    const read = stored.then(hasText => hasText && readInTurn(thread, fid, file)).finally(() => arriving.delete(fid))
     arriving.set(fid, read)
   }
   return ids

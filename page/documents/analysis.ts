@@ -1,42 +1,42 @@
 import { shortened } from '../../common/extract/document'
 import { mayAsk } from '../chat/kind-chooser'
+import { followEnd } from '../chat/message-lists'
 import { write } from '../chat/reply'
-import { followEnd } from '../chat/shown'
 import { showStatus } from '../chat/status'
-import { type Turn, takeTurn, tellTaken } from '../chat/turn'
-import { noVision, resolverAlvoVision } from '../chat/vision'
+import { type Turn, takeTurn, tellBusy } from '../chat/turn'
+import { noVisionError, resolverAlvoVision } from '../chat/vision'
 import { now } from '../kernel/clock'
 import { spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { type ChatMessage, failed, newAnswer, newMessage, saying } from '../threads/message'
-import { sayIn } from '../threads/say'
+import { coopToast } from '../kernel/toast'
+import { type ChatMessage, failureFields, newAnswer, newMessage, translatableContent } from '../threads/message'
+import { putMessage } from '../threads/put-message'
 import { saveThread } from '../threads/store'
 import { addLog, type Thread, type ThreadAttachment } from '../threads/thread'
 import { untilRead } from './adding'
 import { readFileContent } from './extract'
-import { changeFile, fileOf, isPart, isPicture, lookOf } from './files'
+import { changeFile, fileOf, isPicture, isTruncated, lookOf } from './files'
 import { storedFile, tellAbsent } from './reading'
 
 /** How many characters of a document one analysis reads. */
 const ANALYSIS_READ_MAX = 150_000
 /** How many characters of a document are copied into the chat. */
-const COPIED = 12_000
+const MAX_COPIED_CHARS = 12_000
 
 /** A document's text for the analysis. If the whole can't be read, the beginning has to do. */
 const textFor = async ({ signal }: Turn, file: ThreadAttachment) => {
   const { content = null } = file
-  if (!content || !isPart(file)) return content
+  if (!content || !isTruncated(file)) return content
   const whole = await storedFile(file)
   const read = whole && (await readFileContent(whole, { most: ANALYSIS_READ_MAX, signal }).catch(() => null))
   return read?.text || content
 }
 
 /** The message that shows a file in the conversation, where models find it in all later prompts. */
-const shownFile = (file: ThreadAttachment) => {
+const fileMessage = (file: ThreadAttachment) => {
   const { name, content = null, storageId } = file
   const picture = isPicture(file) && storageId ? { storageId } : {}
   return newMessage({
@@ -44,14 +44,16 @@ const shownFile = (file: ThreadAttachment) => {
     content: '',
     ts: now(),
     promptText: `[Documento anexado para análise: "${name}"]`,
-    attachedFiles: [{ name, type: lookOf(file).label, content, ...picture, ...(isPart(file) && { partly: true }) }],
+    attachedFiles: [
+      { name, type: lookOf(file).label, content, ...picture, ...(isTruncated(file) && { partly: true }) },
+    ],
     ...(picture.storageId && { imageRefs: [picture.storageId] }),
   })
 }
 
 /** The message for a file without a text. */
-const nothingIn = ({ name, extractError }: ThreadAttachment) =>
-  saying(
+const noTextMessage = ({ name, extractError }: ThreadAttachment) =>
+  translatableContent(
     { text: 'Não foi possível extrair texto de **"{name}"**.', values: { name } },
     ...(extractError ? [' ', { text: extractError }] : []),
   )
@@ -60,41 +62,43 @@ const nothingIn = ({ name, extractError }: ThreadAttachment) =>
 const analyseOne = async (turn: Turn, file: ThreadAttachment, text: string | null): Promise<ChatMessage | null> => {
   const { thread, request } = turn
   const { name } = file
-  const isSeen = isPicture(file)
-  if (isSeen && !file.extractError && !(await storedFile(file))) {
+  const isImage = isPicture(file)
+  if (isImage && !file.extractError && !(await storedFile(file))) {
     tellAbsent(file)
     return null
   }
-  if (isSeen ? file.extractError : !text) {
-    sayIn(
+  if (isImage ? file.extractError : !text) {
+    putMessage(
       thread,
       newAnswer(
-        isSeen ? saying({ text: 'Não foi possível ler a imagem "{name}".', values: { name } }) : nothingIn(file),
+        isImage
+          ? translatableContent({ text: 'Não foi possível ler a imagem "{name}".', values: { name } })
+          : noTextMessage(file),
       ),
     )
     return null
   }
-  sayIn(thread, shownFile(file))
-  if (isSeen && !resolverAlvoVision(request)) {
-    sayIn(thread, newAnswer(failed(noVision(request))))
+  putMessage(thread, fileMessage(file))
+  if (isImage && !resolverAlvoVision(request)) {
+    putMessage(thread, newAnswer(failureFields(noVisionError(request))))
     return null
   }
-  const message = newAnswer(saying({ text: '**Análise: {name}**', values: { name } }, '\n\n'))
-  const question = isSeen
+  const message = newAnswer(translatableContent({ text: '**Análise: {name}**', values: { name } }, '\n\n'))
+  const question = isImage
     ? `Analise esta imagem ("${name}") e descreva: o que aparece, texto visível, cores, estilo e qualquer detalhe relevante.`
     : `Analise e memorize as informações principais do arquivo "${name}":\n\n${text}`
-  const asked = {
+  const prompt = {
     role: 'user' as const,
     content: question,
-    ...(isSeen && { imageRefs: [file.storageId!], isOfPictures: true }),
+    ...(isImage && { imageRefs: [file.storageId!], isOfPictures: true }),
   }
-  return (await write(turn, () => [asked], message)) ? message : null
+  return (await write(turn, () => [prompt], message)) ? message : null
 }
 
-const stopped = ({ signal }: Turn) => new Promise(done => signal.addEventListener('abort', done, { once: true }))
+const untilStopped = ({ signal }: Turn) => new Promise(done => signal.addEventListener('abort', done, { once: true }))
 
 /** Shows which file is being read, and returns a function that removes that line. */
-const tellReading = (thread: Thread, name = '') => {
+const showReading = (thread: Thread, name = '') => {
   const view = () => html`<p class="row file-status">${spinner()}<span>${t('lendo...')}</span> ${name}</p>`
   return showStatus({ thread, view })
 }
@@ -108,18 +112,18 @@ export const analyseFiles = async (thread: Thread, ids: string[]) => {
   // If the analysis can't begin now, the list of files offers it for later.
   for (const fid of ids) changeFile(thread, fid, { analysisStatus: 'stored' })
   if (!mayAsk(thread)) return
-  if (state.answering) return tellTaken()
+  if (state.answering) return tellBusy()
   followEnd(thread)
   await takeTurn(thread, async turn => {
     let last: ChatMessage | null = null
     const names: string[] = []
     for (const fid of ids) {
       if (turn.signal.aborted || !turn.stands()) break
-      const told = tellReading(thread, fileOf(thread, fid)?.name)
-      await Promise.race([untilRead(fid), stopped(turn)])
+      const hideStatus = showReading(thread, fileOf(thread, fid)?.name)
+      await Promise.race([untilRead(fid), untilStopped(turn)])
       const file = fileOf(thread, fid)
       const text = file && (await textFor(turn, file))
-      told()
+      hideStatus()
       if (!file || turn.signal.aborted || !turn.stands()) continue
       const message = await analyseOne(turn, file, text ?? null)
       if (!message) continue
@@ -142,11 +146,19 @@ export const copyFilesToChat = async (thread: Thread, ids: string[]) => {
     if (!file) continue
     const { name, content } = file
     if (!content) {
-      sayIn(thread, newAnswer(saying({ text: 'Sem conteúdo extraído de "{name}".', values: { name } })), room)
+      putMessage(
+        thread,
+        newAnswer(translatableContent({ text: 'Sem conteúdo extraído de "{name}".', values: { name } })),
+        room,
+      )
       continue
     }
-    const text = shortened(content, COPIED, Math.max(file.contentLength ?? 0, content.length)).text
-    sayIn(thread, newAnswer(saying({ text: '**Conteúdo extraído: {name}**', values: { name } }, `\n\n${text}`)), room)
+    const text = shortened(content, MAX_COPIED_CHARS, Math.max(file.contentLength ?? 0, content.length)).text
+    putMessage(
+      thread,
+      newAnswer(translatableContent({ text: '**Conteúdo extraído: {name}**', values: { name } }, `\n\n${text}`)),
+      room,
+    )
     changeFile(thread, fid, { analysisStatus: 'analyzed' })
     names.push(name)
   }

@@ -5,7 +5,7 @@ import { longList } from '../kernel/long-lists'
 import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { dateOf, listedThreads } from '../threads/cards'
-import { bringThread } from '../threads/load'
+import { loadThread } from '../threads/load'
 import { continueThread, makeThread } from '../threads/open'
 import { addThread } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
@@ -13,37 +13,37 @@ import { addFiles } from './adding'
 import { analyseFiles, copyFilesToChat, keepFiles } from './analysis'
 import { stage } from './staged'
 
-const named = (files: File[]) => files.map(({ name }) => name).join(', ')
+const namesOf = (files: File[]) => files.map(({ name }) => name).join(', ')
 
 /** Adds documents to a knowledge base, and has the others analysed in the chat. If the person cancels, all are only stored. */
 export const analyseForBase = async (thread: Thread, ids: string[], files: File[]) => {
-  const left = await services.knowledge!.takeDocuments(thread, ids, files)
-  if (!left) keepFiles(thread, ids)
-  else if (left.length) await analyseFiles(thread, left)
+  const remaining = await services.knowledge!.analyseAddedFiles(thread, ids, files)
+  if (!remaining) keepFiles(thread, ids)
+  else if (remaining.length) await analyseFiles(thread, remaining)
 }
 
 /** What to do with files that were just added to a thread under these `fid`s. */
-type Act = (thread: Thread, ids: string[], files: File[]) => unknown
+type FileAction = (thread: Thread, ids: string[], files: File[]) => unknown
 
 /** Asks what to do with new files for the open thread. If the person cancels, none is added. */
 export const chooseAction = (files: File[]) => {
   const thread = activeThread()
   if (!files.length) return
   if (!thread) return chooseThread(files)
-  const choice = (name: IconName, label: string, act: Act, first = false, about = '') => {
-    const take = () => {
+  const choice = (name: IconName, label: string, act: FileAction, isDefault = false, hint = '') => {
+    const run = () => {
       close()
       void act(thread, addFiles(thread, files), files)
     }
-    return html`<button class="btn" type="button" ?autofocus=${first} @click=${take}>
-      ${icon(name)}<span>${label}${about && html`<small>${about}</small>`}</span>
+    return html`<button class="btn" type="button" ?autofocus=${isDefault} @click=${run}>
+      ${icon(name)}<span>${label}${hint && html`<small>${hint}</small>`}</span>
     </button>`
   }
   const inRoom = services.coop?.isInRoom(thread)
   const close = openDialog({
     title: t('O que fazer com o(s) arquivo(s)?'),
     look: 'file-choices',
-    body: () => html`<p class="muted cut" title=${named(files)}>${named(files)}</p>
+    body: () => html`<p class="muted cut" title=${namesOf(files)}>${namesOf(files)}</p>
       ${choice('sparkles', t('Analisar com IA'), analyseFiles, true)}
       ${
         services.knowledge ? choice('brain', t('Analisar e enviar para base de conhecimento'), analyseForBase) : nothing
@@ -62,15 +62,15 @@ const openWith = (thread: Thread, files: File[]) => {
 /** Asks which thread the files are for, if none is open. */
 export const chooseThread = (files: File[]) => {
   if (!files.length) return
-  const begin = () => {
+  const createThread = () => {
     close()
     const thread = makeThread({ title: t('Nova Thread (com arquivos)') })
     addThread(thread)
     openWith(thread, files)
   }
-  const take = async (id: number) => {
+  const pick = async (id: number) => {
     close()
-    const thread = await bringThread(id)
+    const thread = await loadThread(id)
     if (thread) openWith(thread, files)
   }
   const threads = listedThreads()
@@ -80,7 +80,7 @@ export const chooseThread = (files: File[]) => {
     title: t('Arquivos recebidos'),
     look: 'file-choices',
     body: () => html`<p class="muted">O que deseja fazer com os arquivos arrastados?</p>
-      <button class="btn go" type="button" autofocus @click=${begin}>
+      <button class="btn go" type="button" autofocus @click=${createThread}>
         ${icon('plus')}Criar nova thread com esses arquivos
       </button>
       ${
@@ -90,7 +90,7 @@ export const chooseThread = (files: File[]) => {
                 threads,
                 44,
                 ({ id, title }) => html`<li>
-                <button class="btn quiet" type="button" @click=${() => take(id)}><span class="cut">${title}</span></button>
+                <button class="btn quiet" type="button" @click=${() => pick(id)}><span class="cut">${title}</span></button>
               </li>`,
               )}</div>`
           : nothing

@@ -3,7 +3,7 @@ import { saveThread } from '../threads/store'
 import { dateText, type Thread, type ThreadAttachment } from '../threads/thread'
 
 /** How many characters of a document are stored with its thread. */
-export const KEPT_TEXT = 60_000
+export const MAX_STORED_CHARS = 60_000
 
 /** A file's present record. Don't keep it across an `await`: sync may replace it by another object. */
 export const fileOf = (thread: Thread, fid: string) => thread.attachments.find(file => file.fid === fid)
@@ -54,4 +54,4 @@ export const lookOf = (file: { name: string; type?: string }) => FILE_TYPE_META[
 export const isPicture = (file: { name: string; type?: string }) => getFileCategory(file) === 'image'
 
 /** Whether a document's record has only the beginning of its text. */
-export const isPart = (file: ThreadAttachment) => !isPicture(file) && (file.contentLength ?? 0) > KEPT_TEXT
+export const isTruncated = (file: ThreadAttachment) => !isPicture(file) && (file.contentLength ?? 0) > MAX_STORED_CHARS

@@ -1,4 +1,4 @@
-import { onAccount } from '../account/lifetime'
+import { addAccountHooks } from '../account/lifecycle'
 import { messageKinds } from '../chat/bubble'
 import { threadPanel } from '../chat/panel'
 import { promptParts } from '../chat/prompt'
@@ -8,7 +8,7 @@ import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import { filesPanel } from './panel'
 import { addButton, promptFiles } from './prompt-files'
-import { goOnReading, stopAllReading } from './reading'
+import { resumeReading, stopAllReading } from './reading'
 import { saveToFiles } from './saving'
 import { sentFiles } from './sent-files'
 import { attach, joinFiles, stagedFiles } from './staged'
@@ -47,4 +47,4 @@ messageKinds.add({
   view: sentFiles,
 })
 
-onAccount({ name: 'documents', order: 50, shown: goOnReading, end: stopAllReading })
+addAccountHooks({ name: 'documents', order: 50, shown: resumeReading, end: stopAllReading })

@@ -1,12 +1,12 @@
 import './drop.css'
 import { promptField } from '../chat/prompt'
-import { leadFocus } from '../kernel/focus'
+import { focusUnlessTyping } from '../kernel/focus'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { beginOpenChat } from '../threads/open'
-import { activeThread, two } from '../threads/thread'
+import { activeThread, twoDigits } from '../threads/thread'
 import { addFiles } from './adding'
 import { chooseAction, chooseThread } from './choices'
 import { stage } from './staged'
@@ -16,7 +16,7 @@ export const receberArquivosNaBarra = (files: File[]) => {
   if (!files.length) return
   const thread = activeThread() ?? beginOpenChat('files')
   stage(thread, addFiles(thread, files))
-  leadFocus(promptField())
+  focusUnlessTyping(promptField())
 }
 
 /** Lets the person choose files of these types from their device. Resolves to an empty list if they cancel. */
@@ -54,8 +54,8 @@ export const dropZone = (
 export const nomearArquivoColado = (file: File, date = new Date()) => {
   if (file.name && file.name !== 'image.png' && file.name !== 'blob') return file
   const type = file.type || 'image/png'
-  const day = `${date.getFullYear()}${two(date.getMonth() + 1)}${two(date.getDate())}`
-  const time = `${two(date.getHours())}${two(date.getMinutes())}${two(date.getSeconds())}`
+  const day = `${date.getFullYear()}${twoDigits(date.getMonth() + 1)}${twoDigits(date.getDate())}`
+  const time = `${twoDigits(date.getHours())}${twoDigits(date.getMinutes())}${twoDigits(date.getSeconds())}`
   return new File([file], `colado-${day}-${time}.${type.split('/')[1]?.split('+')[0] || 'png'}`, { type })
 }
 
@@ -74,14 +74,14 @@ addEventListener('paste', event => {
   receberArquivosNaBarra(files.map(file => nomearArquivoColado(file)))
 })
 
-interface Place {
+interface DropTarget {
   /** The element that is highlighted while files are dragged over it. */
   element: Element | null
   take: Take
 }
 
 /** Where files go that are dropped on an element. While a dialog is open, only its own drop zones take them. */
-const placeAt = (at: Element): Place | null => {
+const dropTargetAt = (at: Element): DropTarget | null => {
   if (document.querySelector('dialog[open], .app[inert]')) {
     const element = at.closest<Element & { take: Take }>('.drop')
     return element && { element, take: element.take }
@@ -107,7 +107,7 @@ const hasFiles = ({ dataTransfer }: DragEvent) => !!dataTransfer?.types.includes
 addEventListener('dragover', event => {
   if (!hasFiles(event) || event.defaultPrevented) return
   event.preventDefault()
-  const place = placeAt(event.target as Element)
+  const place = dropTargetAt(event.target as Element)
   mark(place?.element)
   event.dataTransfer!.dropEffect = place ? 'copy' : 'none'
 })
@@ -116,5 +116,5 @@ addEventListener('drop', event => {
   if (!hasFiles(event) || event.defaultPrevented) return
   event.preventDefault()
   mark()
-  placeAt(event.target as Element)?.take([...event.dataTransfer!.files])
+  dropTargetAt(event.target as Element)?.take([...event.dataTransfer!.files])
 })

@@ -5,15 +5,15 @@ import { icon, iconButton, wordButton } from '../kernel/icon'
 import { fmtNumber, t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
-import { activeThread, readDate, type Thread, type ThreadAttachment } from '../threads/thread'
+import { activeThread, formatDate, type Thread, type ThreadAttachment } from '../threads/thread'
 import { copyAttachmentContent, copyFileId, copyStoredFile, downloadSavedFile } from './actions'
 import { analyseFiles } from './analysis'
 import { analyseForBase, chooseAction } from './choices'
-import { idOf, isPart, isPicture, lookOf } from './files'
+import { idOf, isPicture, isTruncated, lookOf } from './files'
 import { dropZone } from './intake'
 import { hidePreview, showPreview } from './preview'
 import { fileTile, readingText } from './prompt-files'
-import { progressOf, readAgain, storedFile, tellAbsent } from './reading'
+import { progressOf, retryReading, storedFile, tellAbsent } from './reading'
 import { removeAttachment } from './removing'
 import { sendFileCardToChat } from './staged'
 
@@ -21,17 +21,17 @@ const counts = new WeakMap<ThreadAttachment, { content: string; words: number }>
 
 /** The number of words. A long text is only counted once. */
 const wordsIn = (file: ThreadAttachment, content: string) => {
-  let known = counts.get(file)
-  if (known?.content !== content) counts.set(file, (known = { content, words: content.match(/\S+/g)?.length ?? 0 }))
-  return fmtNumber(known!.words)
+  let count = counts.get(file)
+  if (count?.content !== content) counts.set(file, (count = { content, words: content.match(/\S+/g)?.length ?? 0 }))
+  return fmtNumber(count!.words)
 }
 
 /** Shows whether a file could be read. */
 const badge = (file: ThreadAttachment) => {
-  const { extracting, extractError, extractNote = isPart(file) ? REASONS.partial : '', content } = file
+  const { extracting, extractError, extractNote = isTruncated(file) ? REASONS.partial : '', content } = file
   // Hundreds of files may be waiting, so only the icons of those that are being read turn.
-  const turns = progressOf(file.fid) === undefined ? '' : 'ic-spin'
-  if (extracting) return html`<span>${icon('loader-circle', turns)}${readingText(file)}</span>`
+  const look = progressOf(file.fid) === undefined ? '' : 'ic-spin'
+  if (extracting) return html`<span>${icon('loader-circle', look)}${readingText(file)}</span>`
   if (extractError)
     return html`<span class="says-bad" title=${t(extractError)}>${icon('circle-alert')}${t('erro')}</span>`
   if (isPicture(file)) return html`<span>${icon('eye')}${t('imagem')}</span>`
@@ -55,12 +55,12 @@ const sendToBase = async (thread: Thread, file: ThreadAttachment) => {
 }
 
 /** Offers what to do with a file that was only stored, or that couldn't be read. */
-const next = (thread: Thread, file: ThreadAttachment) => {
+const nextActions = (thread: Thread, file: ThreadAttachment) => {
   if (file.extractError) {
     return html`<p class="file-reason">${t(file.extractError)}</p>
       ${
         file.storageId
-          ? html`<div class="file-next">${wordButton(t('Tentar novamente'), () => readAgain(thread, idOf(thread, file)), 'quiet small', 'refresh-cw')}</div>`
+          ? html`<div class="file-next">${wordButton(t('Tentar novamente'), () => retryReading(thread, idOf(thread, file)), 'quiet small', 'refresh-cw')}</div>`
           : nothing
       }`
   }
@@ -91,7 +91,7 @@ const row = (thread: Thread) => (file: ThreadAttachment) => {
     >${fileTile(file)}${analysisMark(file)}</span>
     <div class="grow">
       <span class="cut" title=${name}>${name}</span>
-      <div class="fine row file-facts"><b>${t(look.label)}</b><span>${date && readDate(date)}</span></div>
+      <div class="fine row file-facts"><b>${t(look.label)}</b><span>${date && formatDate(date)}</span></div>
       <div class="fine row file-facts">
         ${
           fid
@@ -106,7 +106,7 @@ const row = (thread: Thread) => (file: ThreadAttachment) => {
         }
         ${badge(file)}
       </div>
-      ${next(thread, file)}
+      ${nextActions(thread, file)}
     </div>
     <div class="file-acts">
       ${extracting ? nothing : iconButton('file-plus', t('Adicionar arquivo ao prompt'), () => sendFileCardToChat(thread, file), { look: 'file-add' })}

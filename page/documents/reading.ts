@@ -3,26 +3,26 @@ import { announce } from '../kernel/announce'
 import { now } from '../kernel/clock'
 import { fileStorage } from '../kernel/files'
 import { t } from '../kernel/language'
+import { withLock } from '../kernel/lock'
 import { redraw } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
-import { inOneWindow } from '../kernel/one-window'
 import { state } from '../kernel/state'
-import { allRead } from '../threads/load'
-import { onNewsOf, storeThread, readAgain as takeNews } from '../threads/store'
+import { coopToast } from '../kernel/toast'
+import { loadAllThreads } from '../threads/load'
+import { onRemoteChange, reloadThreads, storeThread } from '../threads/store'
 import { parseLocaleDateMs, type Thread, type ThreadAttachment } from '../threads/thread'
 import { readFileContent } from './extract'
-import { changeFile, fileOf, KEPT_TEXT } from './files'
+import { changeFile, fileOf, MAX_STORED_CHARS } from './files'
 
 /** The files that this window is reading, by `fid`, with their progress and what stops them. */
-const underway = new Map<string, { done: number; abort: AbortController }>()
+const filesBeingRead = new Map<string, { done: number; abort: AbortController }>()
 
 /** How much of a file is read, from 0 to 1; undefined if it isn't being read. */
-export const progressOf = (fid?: string) => underway.get(fid ?? '')?.done
+export const progressOf = (fid?: string) => filesBeingRead.get(fid ?? '')?.done
 
-export const stopReading = (fid?: string) => underway.get(fid ?? '')?.abort.abort()
+export const stopReading = (fid?: string) => filesBeingRead.get(fid ?? '')?.abort.abort()
 
 export const stopAllReading = () => {
-  for (const { abort } of underway.values()) abort.abort()
+  for (const { abort } of filesBeingRead.values()) abort.abort()
 }
 
 /** A stored file as it was added; null if this device doesn't have its bytes. */
@@ -32,7 +32,7 @@ export const storedFile = async ({ name, type, storageId }: ThreadAttachment) =>
 }
 
 /** How long another window may take to store a file that was just added, in ms. */
-const STORING = 60_000
+const MAX_STORING_MS = 60_000
 
 const read = async (thread: Thread, fid: string, added?: File) => {
   const record = fileOf(thread, fid)
@@ -41,14 +41,14 @@ const read = async (thread: Thread, fid: string, added?: File) => {
   const file = added ?? (await storedFile(record))
   if (!file) {
     // With a `storageId`, the device with the bytes reads the file. Without one, a window may still be storing it, or it is lost.
-    const left = parseLocaleDateMs(record.date) + STORING - now()
+    const msLeft = parseLocaleDateMs(record.date) + MAX_STORING_MS - now()
     if (record.storageId) return
-    if (left > 0 && left <= STORING) setTimeout(readInTurn, left, thread, fid)
+    if (msLeft > 0 && msLeft <= MAX_STORING_MS) setTimeout(readInTurn, msLeft, thread, fid)
     else changeFile(thread, fid, { extracting: false, extractError: REASONS.gone })
     return
   }
   const reading = { done: 0, abort: new AbortController() }
-  underway.set(fid, reading)
+  filesBeingRead.set(fid, reading)
   redraw()
   const onProgress = (done: number) => {
     reading.done = done
@@ -56,7 +56,7 @@ const read = async (thread: Thread, fid: string, added?: File) => {
   }
   try {
     const { signal } = reading.abort
-    const { text, length, reason } = await readFileContent(file, { most: KEPT_TEXT, signal, onProgress })
+    const { text, length, reason } = await readFileContent(file, { most: MAX_STORED_CHARS, signal, onProgress })
     changeFile(thread, fid, {
       extracting: false,
       content: text,
@@ -71,7 +71,7 @@ const read = async (thread: Thread, fid: string, added?: File) => {
     // If this was stopped, the file was removed, or the person signed out: then it is read after the next sign-in.
     if (!reading.abort.signal.aborted) throw error
   } finally {
-    underway.delete(fid)
+    filesBeingRead.delete(fid)
   }
 }
 
@@ -82,8 +82,8 @@ const LANES = 3
 const laneOf = (fid: string) => [...fid].reduce((sum, letter) => sum + letter.charCodeAt(0), 0) % LANES
 
 export const readInTurn = (thread: Thread, fid: string, added?: File): Promise<unknown> =>
-  inOneWindow(`velmora-reading-${laneOf(fid)}`, async () => {
-    if (!added) await takeNews([thread])
+  withLock(`velmora-reading-${laneOf(fid)}`, async () => {
+    if (!added) await reloadThreads([thread])
     await read(thread, fid, added)
   })
 
@@ -94,17 +94,17 @@ export const tellAbsent = (file?: ThreadAttachment) => {
   coopToast(t('Este arquivo está no aparelho em que foi adicionado. O texto dele está aqui.'))
 }
 
-export const readAgain = async (thread: Thread, fid: string) => {
+export const retryReading = async (thread: Thread, fid: string) => {
   const file = fileOf(thread, fid)
   if (!file || !(await storedFile(file))) return tellAbsent(file)
-  const begun = { extracting: true, extractError: undefined, extractNote: undefined }
-  if (changeFile(thread, fid, begun)) void readInTurn(thread, fid)
+  const fields = { extracting: true, extractError: undefined, extractNote: undefined }
+  if (changeFile(thread, fid, fields)) void readInTurn(thread, fid)
 }
 
 const waiting = new Set<string>()
 
 // Another window is reading these files, but may close before it has finished.
-onNewsOf(thread => {
+onRemoteChange(thread => {
   for (const { fid, extracting, storageId } of thread.attachments) {
     if (!fid || !extracting || !storageId || waiting.has(fid)) continue
     waiting.add(fid)
@@ -113,8 +113,8 @@ onNewsOf(thread => {
 })
 
 /** Continues with the files that were being read when the page closed. */
-export const goOnReading = async () => {
-  if (!(await allRead())) return
+export const resumeReading = async () => {
+  if (!(await loadAllThreads())) return
   for (const thread of state.threads) {
     for (const { fid, extracting } of thread.attachments) if (fid && extracting) void readInTurn(thread, fid)
   }

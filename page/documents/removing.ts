@@ -1,30 +1,30 @@
-import { newErrands } from '../account/errands'
+import { newRetryQueue } from '../account/retry-queue'
 import { now } from '../kernel/clock'
 import { fileStorage } from '../kernel/files'
 import { t } from '../kernel/language'
-import { isTakenBack } from '../kernel/notice'
-import { inOneWindow } from '../kernel/one-window'
+import { withLock } from '../kernel/lock'
 import { state } from '../kernel/state'
+import { offerUndo } from '../kernel/toast'
 import { changeDraft, draftOf } from '../threads/drafts'
-import { filesOf } from '../threads/files'
-import { allRead } from '../threads/load'
-import { heard } from '../threads/remains'
+import { fileKeysOf } from '../threads/files'
+import { untilWindowsKnow } from '../threads/leftovers'
+import { loadAllThreads } from '../threads/load'
 import { saveThread } from '../threads/store'
 import { addLog, type Thread, type ThreadAttachment } from '../threads/thread'
 import { genFileId } from './files'
 import { readInTurn, stopReading } from './reading'
 
 /** Runs `work` under the file's lock. The offer to undo a removal holds it, so that the bytes aren't deleted before that ends. */
-const whileOffered = <Result>(key: string, work: () => Promise<Result>) => inOneWindow(`velmora-drop ${key}`, work)
+const withFileLock = <Result>(key: string, work: () => Promise<Result>) => withLock(`velmora-drop ${key}`, work)
 
 /** Deletes a file's bytes if no thread shows them any more, at the next start at the latest. */
-const dropBytes = newErrands('velmora-drop', key =>
-  whileOffered(key, async () => {
-    const isShown = () => state.threads.some(thread => filesOf(thread).includes(key))
+const deleteUnusedBytes = newRetryQueue('velmora-drop', key =>
+  withFileLock(key, async () => {
+    const isShown = () => state.threads.some(thread => fileKeysOf(thread).includes(key))
     // The removal was undone. If the file is removed again, this runs again.
     if (isShown()) return
-    await heard()
-    if (!(await allRead())) throw new Error('As threads ainda não foram lidas.')
+    await untilWindowsKnow()
+    if (!(await loadAllThreads())) throw new Error('As threads ainda não foram lidas.')
     if (!isShown()) await fileStorage.delete(key)
   }),
 )
@@ -39,8 +39,8 @@ export const removeAttachment = (thread: Thread, file: ThreadAttachment) => {
   if (file.fid) thread.removed = { ...thread.removed, [file.fid]: now() }
   addLog(thread, 'remove', 'Arquivo removido: {nome}', { nome: file.name })
   void saveThread(thread)
-  const offer = async () => {
-    if (!(await isTakenBack(t('"{nome}" foi removido.', { nome: file.name })))) return
+  const offerToUndo = async () => {
+    if (!(await offerUndo(t('"{nome}" foi removido.', { nome: file.name })))) return
     // The old `fid` counts as removed for good, so the file gets a new one.
     const fid = genFileId(thread)
     thread.attachments.splice(at, 0, { ...file, fid })
@@ -50,8 +50,8 @@ export const removeAttachment = (thread: Thread, file: ThreadAttachment) => {
     if (file.extracting) void readInTurn(thread, fid)
     await stored
   }
-  const settled = offer()
+  const offerEnded = offerToUndo()
   if (!key) return
-  void whileOffered(key, () => settled)
-  dropBytes(key)
+  void withFileLock(key, () => offerEnded)
+  deleteUnusedBytes(key)
 }

@@ -1,11 +1,11 @@
 import { shortened } from '../../common/extract/document'
 import { vxPrompt } from '../kernel/dialog'
 import { t } from '../kernel/language'
-import { coopToast } from '../kernel/notice'
+import { coopToast } from '../kernel/toast'
 import { saveThread } from '../threads/store'
 import { addLog, type Thread } from '../threads/thread'
-import { addRecord, KEPT_TEXT } from './files'
-import { keepBytes, NO_ROOM } from './store'
+import { addRecord, MAX_STORED_CHARS } from './files'
+import { NO_SPACE, storeBytes } from './store'
 
 const ENDINGS: Record<string, string> = {
   'image/jpeg': 'jpg',
@@ -17,28 +17,28 @@ const ENDINGS: Record<string, string> = {
 }
 
 /** Saves what a model has made as a file of the thread, under a name that the person gives. Resolves to false if they cancel. */
-export const saveToFiles = async (thread: Thread, made: Blob): Promise<boolean> => {
-  const type = made.type.split(';')[0]
+export const saveToFiles = async (thread: Thread, blob: Blob): Promise<boolean> => {
+  const type = blob.type.split(';')[0]
   const isText = type === 'text/html' || type === 'image/svg+xml'
   const ending = ENDINGS[type] ?? 'png'
   const day = new Date().toISOString().slice(0, 10)
-  const asked = isText
+  const typedName = isText
     ? await vxPrompt(t('Nome do arquivo:'), `gerado-${day}.${ending}`)
     : await vxPrompt(t('Nome da imagem:'), `imagem-gerada-${day}.${ending}`)
-  if (!asked?.trim()) return false
-  const name = asked.includes('.') ? asked.trim() : `${asked.trim()}.${ending}`
-  const text = isText ? await made.text() : null
-  const storageId = await keepBytes(made, name, 'gen')
+  if (!typedName?.trim()) return false
+  const name = typedName.includes('.') ? typedName.trim() : `${typedName.trim()}.${ending}`
+  const text = isText ? await blob.text() : null
+  const storageId = await storeBytes(blob, name, 'gen')
   if (!storageId && !text) {
-    coopToast(t(NO_ROOM))
+    coopToast(t(NO_SPACE))
     return false
   }
   addRecord(
     thread,
     { name, type },
     {
-      content: text && shortened(text, KEPT_TEXT).text,
-      contentLength: text?.length ?? made.size,
+      content: text && shortened(text, MAX_STORED_CHARS).text,
+      contentLength: text?.length ?? blob.size,
       storageId,
       generated: true,
     },

@@ -8,18 +8,18 @@ import { fileTile } from './prompt-files'
 const shown = new WeakMap<Element, string>()
 
 /** Shows a picture from this device's file store. If the bytes are on another device, only the name is shown. */
-export const showStored = (key: string) =>
+export const showStoredPicture = (key: string) =>
   ref(element => {
     if (!element || shown.get(element) === key) return
     shown.set(element, key)
     const picture = element as HTMLImageElement
-    const gone = () => picture.parentElement?.classList.add('gone')
+    const showMissing = () => picture.parentElement?.classList.add('gone')
     fileStorage.getFile(key).then(bytes => {
-      if (!bytes) return gone()
+      if (!bytes) return showMissing()
       picture.src = URL.createObjectURL(bytes)
       picture.onload = () => URL.revokeObjectURL(picture.src)
-      picture.onerror = gone
-    }, gone)
+      picture.onerror = showMissing
+    }, showMissing)
   })
 
 const card = (file: AttachedFile) => {
@@ -30,7 +30,7 @@ const card = (file: AttachedFile) => {
   </span>`
   return storageId
     ? html`<div class="row sent-file picture">
-        <img alt=${name} ${showStored(storageId)}>${fileTile({ name })}${label}
+        <img alt=${name} ${showStoredPicture(storageId)}>${fileTile({ name })}${label}
       </div>`
     : html`<div class="row sent-file">${fileTile({ name })}${label}</div>`
 }

@@ -1,13 +1,13 @@
 import { shortened } from '../../common/extract/document'
-import { sharesOf } from '../../common/shares'
+import { fairShares } from '../../common/fair-shares'
 import type { Prompt } from '../chat/prompt'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
+import { coopToast } from '../kernel/toast'
 import { changeDraft, draftOf } from '../threads/drafts'
 import type { Thread, ThreadAttachment } from '../threads/thread'
 import { untilRead } from './adding'
-import { fileOf, idOf, isPart, isPicture, lookOf } from './files'
+import { fileOf, idOf, isPicture, isTruncated, lookOf } from './files'
 import { storedFile, tellAbsent } from './reading'
 
 /** The files that will be sent with a thread's next prompt, without those that were removed from the thread. */
@@ -34,7 +34,7 @@ export const sendFileCardToChat = async (thread: Thread, file: ThreadAttachment)
 }
 
 /** How many characters of documents are sent with one prompt. */
-const PROMPT_TEXT = 60_000
+const MAX_PROMPT_CHARS = 60_000
 
 const textOf = ({ content, contentLength, extractError }: ThreadAttachment, limit: number) => {
   // Without this, the model would take the file for an empty one.
@@ -43,16 +43,16 @@ const textOf = ({ content, contentLength, extractError }: ThreadAttachment, limi
 }
 
 /** Adds files to the message of a prompt that is being sent. */
-const join = ({ text, message }: Prompt, files: ThreadAttachment[]) => {
-  const shares = sharesOf(
+const putInMessage = ({ text, message }: Prompt, files: ThreadAttachment[]) => {
+  const shares = fairShares(
     files.map(({ content }) => content?.length ?? 0),
-    PROMPT_TEXT,
+    MAX_PROMPT_CHARS,
   )
   message.attachedFiles = files.map((file, at) => ({
     name: file.name,
     type: lookOf(file).label,
     content: textOf(file, shares[at]),
-    ...((isPart(file) || (file.content?.length ?? 0) > shares[at]) && { partly: true }),
+    ...((isTruncated(file) || (file.content?.length ?? 0) > shares[at]) && { partly: true }),
     ...(isPicture(file) && file.storageId && !file.extractError && { storageId: file.storageId }),
   }))
   const pictures = message.attachedFiles.flatMap(({ storageId }) => storageId ?? [])
@@ -64,14 +64,14 @@ const join = ({ text, message }: Prompt, files: ThreadAttachment[]) => {
 
 /** Moves the files from the prompt box into the prompt. */
 export const joinFiles = (prompt: Prompt) => {
-  join(prompt, stagedFiles(prompt.thread))
+  putInMessage(prompt, stagedFiles(prompt.thread))
   changeDraft(prompt.thread.id, { files: [] })
 }
 
 /** Adds files of the thread to a prompt by their `fid`s, once they are read. */
 export const attach = async (prompt: Prompt, ids: string[]) => {
   await Promise.all(ids.map(untilRead))
-  join(
+  putInMessage(
     prompt,
     ids.flatMap(fid => fileOf(prompt.thread, fid) ?? []),
   )

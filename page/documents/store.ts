@@ -4,10 +4,10 @@ import type { Thread } from '../threads/thread'
 import { MAX_BYTES, readFileContent } from './extract'
 import { changeFile, isPicture } from './files'
 
-export const NO_ROOM = 'Este aparelho não tem espaço para guardar o arquivo.'
+export const NO_SPACE = 'Este aparelho não tem espaço para guardar o arquivo.'
 
 /** Stores a file's bytes on this device. Resolves to their key, or to null if the device refuses them. */
-export const keepBytes = async (bytes: Blob, name: string, mark: string) => {
+export const storeBytes = async (bytes: Blob, name: string, mark: string) => {
   const key = `file_${Date.now()}_${mark}_${name}`
   try {
     await fileStorage.save(key, bytes, { name, type: bytes.type })
@@ -19,14 +19,14 @@ export const keepBytes = async (bytes: Blob, name: string, mark: string) => {
 }
 
 /** Stores a file that was just added. Resolves to true if it has a text to be read. */
-export const storeFile = async (thread: Thread, fid: string, file: File, place: number) => {
+export const storeFile = async (thread: Thread, fid: string, file: File, index: number) => {
   const refuse = (extractError: string) => void changeFile(thread, fid, { extracting: false, extractError })
   if (file.size > MAX_BYTES) return refuse(REASONS.huge)
-  const storageId = await keepBytes(file, file.name, String(place))
-  if (!storageId && isPicture(file)) return refuse(NO_ROOM)
-  const stays = changeFile(thread, fid, { storageId })
-  if (!stays && storageId) await fileStorage.delete(storageId)
-  if (!stays || !isPicture(file)) return stays
+  const storageId = await storeBytes(file, file.name, String(index))
+  if (!storageId && isPicture(file)) return refuse(NO_SPACE)
+  const isPresent = changeFile(thread, fid, { storageId })
+  if (!isPresent && storageId) await fileStorage.delete(storageId)
+  if (!isPresent || !isPicture(file)) return isPresent
   // A picture has no text, so it needn't wait until other files are read.
   const { reason } = await readFileContent(file)
   changeFile(thread, fid, { extracting: false, ...(reason && { extractError: reason }) })

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { newMessage } from '../threads/message'
-import { vxExportNomeArquivo } from './name'
+import { vxExportNomeArquivo } from './file-name'
 import { conversationRow, vxEhPreview, vxExportCode } from './rows'
-import { readSaved } from './saved'
+import { readSaved } from './saved-conversation'
 
 const F = '```'
 const row = (content: string, fields = {}) => conversationRow(newMessage({ role: 'ai', content, ...fields }))

@@ -1,20 +1,20 @@
 import './import-dialog.css'
-import { saidIn, wordsOf } from '../chat/transcript'
+import { conversationOf, messageText } from '../chat/transcript'
 import { openDialog } from '../kernel/dialog'
 import { icon, spinner, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { longList } from '../kernel/long-lists'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
-import { countText } from '../threads/cards'
+import { messageCountText } from '../threads/cards'
 import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import { importMemoryFromFile, importThreadKnowledge } from './importing'
 
 /** The text of the last prompt, or of the last message if there is none. */
-const lastWords = (said: ChatMessage[]) => {
-  const last = said.findLast(({ role }) => role === 'user') ?? said.at(-1)
-  const text = last ? wordsOf(last) : t('Sem mensagens')
+const lastPromptText = (messages: ChatMessage[]) => {
+  const last = messages.findLast(({ role }) => role === 'user') ?? messages.at(-1)
+  const text = last ? messageText(last) : t('Sem mensagens')
   return text.length > 80 ? `${text.slice(0, 80)}…` : text
 }
 
@@ -29,15 +29,15 @@ export const openImportModal = (target: Thread) => {
     return others.length ? longList(others, 80, row) : html`<p class="muted">Nenhuma outra thread disponível.</p>`
   }
   const row = (source: Thread) => {
-    const said = saidIn(source).filter(({ greeting }) => !greeting)
+    const messages = conversationOf(source).filter(({ greeting }) => !greeting)
     const notes = [
-      said.length && countText(said.length),
+      messages.length && messageCountText(messages.length),
       source.tags.length && `${t('Tags:')} ${source.tags.join(', ')}`,
     ]
     return html`<li class="row">
     <div class="grow">
       <strong class="cut">${source.title}</strong>
-      <span class="cut muted">${lastWords(said)}</span>
+      <span class="cut muted">${lastPromptText(messages)}</span>
       <small class="cut faint">${notes.filter(Boolean).join(' · ')}</small>
     </div>
     ${wordButton(
@@ -50,7 +50,7 @@ export const openImportModal = (target: Thread) => {
     )}
   </li>`
   }
-  const picked = (event: Event) => {
+  const handleFile = (event: Event) => {
     const file = (event.currentTarget as HTMLInputElement).files?.[0]
     if (!file) return
     close()
@@ -61,7 +61,7 @@ export const openImportModal = (target: Thread) => {
     look: 'importing',
     body: () => html`<p class="muted">Selecione uma thread para adicionar tags e resumo ao chat atual.</p>
       <label class="btn">${icon('file-up')}Importar memória de arquivo HTML salvo
-        <input type="file" accept=".html,.htm,.txt,.md" @change=${picked} />
+        <input type="file" accept=".html,.htm,.txt,.md" @change=${handleFile} />
       </label>
       <p class="faint">Recupera uma thread exportada anteriormente como HTML</p>
       <h3>Ou importe de outra thread:</h3>

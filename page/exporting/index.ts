@@ -1,8 +1,8 @@
-import { offerFile } from '../chat/code-actions'
+import { downloadFile } from '../chat/code-actions'
 import { threadActions } from '../chat/header'
 import { services } from '../kernel/services'
 import type { Thread } from '../threads/thread'
-import { vxExportNomeArquivo } from './name'
+import { vxExportNomeArquivo } from './file-name'
 
 declare module '../kernel/services' {
   interface Services {
@@ -14,7 +14,7 @@ declare module '../kernel/services' {
 services.exporting = {
   async vxExportarThread(thread) {
     const { buildThreadExportHtml } = await import('./page')
-    offerFile(vxExportNomeArquivo(thread.title), 'text/html', await buildThreadExportHtml(thread))
+    downloadFile(vxExportNomeArquivo(thread.title), 'text/html', await buildThreadExportHtml(thread))
     return true
   },
 }

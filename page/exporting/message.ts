@@ -2,7 +2,7 @@ import { edition } from '../account/settings'
 import { cleanCard } from '../content/clean'
 import { fileStorage, fileToBase64 } from '../kernel/files'
 import { escapeHtml } from '../kernel/text'
-import { mcpImagensDe } from '../mcp/agent/images'
+import { mcpImagensDe } from '../mcp/agent/picture-addresses'
 import type { ChatMessage } from '../threads/message'
 import { conversationRow, vxExportCode } from './rows'
 
@@ -21,12 +21,12 @@ const pictures = (found: string[]) => {
 
 /** The record of one tool call. */
 const vxExportMcp = ({ servidor, status, tool, nomeFn, args, resultado, erro, cofre }: ChatMessage) => {
-  const given = JSON.stringify(args ?? {}, null, 2)
+  const argsJson = JSON.stringify(args ?? {}, null, 2)
   return [
     `<div class="vx-mcp"><div><b>MCP</b> <span class="vx-mcp-sv">${text(servidor, '?')} · ${text(status, 'pendente')}</span></div>`,
     `<span class="vx-mcp-tool">${text(tool || nomeFn)}</span>`,
     erro ? `${label('erro')}<p>${text(erro)}</p>` : '',
-    given === '{}' ? '' : label('argumentos') + vxExportCode(given, 'json'),
+    argsJson === '{}' ? '' : label('argumentos') + vxExportCode(argsJson, 'json'),
     resultado
       ? label('resultado') +
         vxExportCode(typeof resultado === 'string' ? resultado : JSON.stringify(resultado, null, 2), 'text')
@@ -38,7 +38,7 @@ const vxExportMcp = ({ servidor, status, tool, nomeFn, args, resultado, erro, co
 }
 
 /** Larger pictures aren't embedded, in bytes. */
-const MAX_PICTURE = 10_000_000
+const MAX_PICTURE_BYTES = 10_000_000
 
 /** Embeds a message's pictures: those in this device's file store, and those with an address, if that still works. */
 const withPictures = async (markup: string) => {
@@ -56,9 +56,10 @@ const withPictures = async (markup: string) => {
   for (const picture of card.querySelectorAll<HTMLImageElement>('img[src^="http"], img[src^="/"]')) {
     try {
       const address = new URL(picture.getAttribute('src')!, edition.web)
-      const answer = await fetch(address, { signal: AbortSignal.timeout(15_000) })
-      const bytes = await answer.blob()
-      if (answer.ok && /^image\//.test(bytes.type) && bytes.size < MAX_PICTURE) picture.src = await fileToBase64(bytes)
+      const response = await fetch(address, { signal: AbortSignal.timeout(15_000) })
+      const bytes = await response.blob()
+      if (response.ok && /^image\//.test(bytes.type) && bytes.size < MAX_PICTURE_BYTES)
+        picture.src = await fileToBase64(bytes)
     } catch {
       // The picture's server doesn't allow this. The export loads the picture from there, as long as it exists.
     }
@@ -70,7 +71,7 @@ const systemRow = (content: string, inactive?: boolean) =>
   `<div class="vx-msg sys${inactive ? ' inactive' : ''}">${content}</div>`
 
 /** What is shown above a message's text: a generated picture, or the files of a prompt. */
-const companions = ({ genImageUrl, attachedFiles = [] }: ChatMessage) => {
+const partsAboveText = ({ genImageUrl, attachedFiles = [] }: ChatMessage) => {
   if (genImageUrl) return `<img src="${escapeHtml(new URL(genImageUrl, edition.web).href)}" alt="">`
   const cards = attachedFiles.map(
     ({ name, storageId }) =>
@@ -93,6 +94,6 @@ export const vxExportMessage = async (message: ChatMessage): Promise<string> => 
   if (isHtml && !estrutura) {
     return systemRow(`<div class="vx-raw">${await withPictures(cleanCard(content))}</div>`, inactive)
   }
-  const above = companions(message)
+  const above = partsAboveText(message)
   return above ? withPictures(conversationRow(message, above)) : conversationRow(message)
 }

@@ -1,11 +1,11 @@
 import { edition } from '../account/settings'
-import { iconText } from '../kernel/icon'
+import { iconHtml } from '../kernel/icon'
 import { i18nLocale, t } from '../kernel/language'
 import { escapeHtml } from '../kernel/text'
-import { countText } from '../threads/cards'
+import { messageCountText } from '../threads/cards'
 import { threadCode } from '../threads/code'
 import { type ChatMessage, storedForm } from '../threads/message'
-import { isVault, readDate, type Thread } from '../threads/thread'
+import { formatDate, isVault, type Thread } from '../threads/thread'
 import css from './export.css?inline'
 import { vxExportMessage } from './message'
 import script from './page-script.js?raw'
@@ -15,7 +15,7 @@ const VX_LOGO_SVG = `<svg class="vx-logo" viewBox="0 0 32 32" aria-hidden="true"
 
 const topBar = (code: string) => {
   const label = t('Alternar claro e escuro')
-  return `<header class="vx-bar">${VX_LOGO_SVG}<span class="vx-bar-name"><span>Vel</span><span>mora</span></span><span class="vx-bar-tag">${code && `#${escapeHtml(code)}`}</span><span class="vx-bar-actions"><button class="vx-theme" id="vxTema" type="button" title="${label}" aria-label="${label}">${iconText('sun', 'vx-ico-sun')}${iconText('moon', 'vx-ico-moon')}</button></span></header>`
+  return `<header class="vx-bar">${VX_LOGO_SVG}<span class="vx-bar-name"><span>Vel</span><span>mora</span></span><span class="vx-bar-tag">${code && `#${escapeHtml(code)}`}</span><span class="vx-bar-actions"><button class="vx-theme" id="vxTema" type="button" title="${label}" aria-label="${label}">${iconHtml('sun', 'vx-ico-sun')}${iconHtml('moon', 'vx-ico-moon')}</button></span></header>`
 }
 
 const chip = (text: string, plain = true) =>
@@ -25,8 +25,8 @@ const headCard = (thread: Thread) => {
   const stars = Math.min(5, Math.round(thread.rating))
   const chips = [
     chip(isVault(thread) ? t('Modo Cofre') : t('Sincronizada'), false),
-    chip(countText(thread.messages.length)),
-    chip(`${t('Atualizado:')} ${readDate(thread.updatedAt)}`),
+    chip(messageCountText(thread.messages.length)),
+    chip(`${t('Atualizado:')} ${formatDate(thread.updatedAt)}`),
     ...thread.tags.map(tag => chip(tag, false)),
     stars > 0 ? `<span class="vx-stars">${'★'.repeat(stars)}</span>` : '',
   ]
@@ -37,7 +37,7 @@ const headCard = (thread: Thread) => {
 
 const fileList = ({ attachments }: Thread) => {
   const files = attachments.map(({ name, date }) =>
-    escapeHtml([name || 'arquivo', date && readDate(date)].filter(Boolean).join(' · ')),
+    escapeHtml([name || 'arquivo', date && formatDate(date)].filter(Boolean).join(' · ')),
   )
   return files.length ? `<section class="vx-files"><h2>${t('Arquivos da Thread')}</h2>${listOf(files)}</section>` : ''
 }

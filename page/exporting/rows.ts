@@ -1,5 +1,5 @@
 import { partirFences } from '../content/fences'
-import { mdInline, renderMarkdown, withBoxes } from '../content/markdown'
+import { checkboxesAsText, mdInline, renderMarkdown } from '../content/markdown'
 import { optionsIn, segments } from '../content/markers'
 import { t } from '../kernel/language'
 import { escapeHtml } from '../kernel/text'
@@ -22,8 +22,8 @@ export const vxExportCode = (code: string, language = '') => {
 }
 
 const vxExportSegment = (text: string) =>
-  // `withBoxes` also applies to lists inside of code blocks.
-  partirFences(withBoxes(text.trim()))
+  // `checkboxesAsText` also applies to lists inside of code blocks.
+  partirFences(checkboxesAsText(text.trim()))
     .map(part => (part.type === 'code' ? vxExportCode(part.code, part.lang) : renderMarkdown(part.value.trim(), true)))
     .join('')
 

@@ -1,4 +1,4 @@
-import { onOverlay } from '../kernel/dialog'
+import { onOverlayOpen } from '../kernel/dialog'
 import { closeDrawers } from '../kernel/frame'
 import { showScreen } from '../kernel/screen'
 import { ownState, state } from '../kernel/state'
@@ -6,7 +6,7 @@ import { continueThread } from '../threads/open'
 import { activeThread } from '../threads/thread'
 
 /** The screen that the browser's Back has led away from, and its thread if it is about one. */
-const own = ownState('leftByBack', () => ({ screen: null as { view: string; thread?: number } | null }))
+const moduleState = ownState('leftByBack', () => ({ screen: null as { view: string; thread?: number } | null }))
 
 /**
  * The state of a history entry. Back leads from any screen to the grid instead of leaving the page: for that, the history has a
@@ -16,14 +16,14 @@ interface Entry {
   apart?: boolean
 }
 
-const isApart = () => !!(history.state as Entry | null)?.apart
+const isAwayFromGrid = () => !!(history.state as Entry | null)?.apart
 
 /** Adds the entry that leads back to the grid. Called when another screen replaces the grid, or something opens over it. */
-export const keepWayBack = () => {
-  if (!isApart()) history.pushState({ apart: true } satisfies Entry, '')
+export const addBackEntry = () => {
+  if (!isAwayFromGrid()) history.pushState({ apart: true } satisfies Entry, '')
 }
 
-onOverlay(keepWayBack)
+onOverlayOpen(addBackEntry)
 
 /** Closes the topmost dialog as Escape does. Returns whether there was one. */
 const leaveDialog = () => {
@@ -36,13 +36,13 @@ const isCovered = () => !!state.drawer || !!document.querySelector('dialog:modal
 
 addEventListener('popstate', () => {
   const { view } = state
-  const { screen: left } = own
-  if (isApart()) {
+  const { screen: leftScreen } = moduleState
+  if (isAwayFromGrid()) {
     // Forward returns to the screen that Back has left, unless the person has opened another one since.
-    if (view !== 'grid' || !left || isCovered()) return
-    return left.thread ? continueThread(left.thread) : showScreen(left.view)
+    if (view !== 'grid' || !leftScreen || isCovered()) return
+    return leftScreen.thread ? continueThread(leftScreen.thread) : showScreen(leftScreen.view)
   }
-  own.screen = null
+  moduleState.screen = null
   // Back first closes what is open over the screen.
   if (isCovered()) {
     if (!leaveDialog()) closeDrawers()
@@ -51,7 +51,7 @@ addEventListener('popstate', () => {
   // The person was on the grid already, and wants to leave the page.
   else if (view === 'grid') history.back()
   else {
-    own.screen = { view, thread: view === 'chat' ? activeThread()?.id : undefined }
+    moduleState.screen = { view, thread: view === 'chat' ? activeThread()?.id : undefined }
     showScreen('grid')
   }
 })

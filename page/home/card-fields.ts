@@ -4,12 +4,12 @@ import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { assignThreadToFolder, updateThread } from '../threads/actions'
-import type { Listed } from '../threads/cards'
+import type { ListedThread } from '../threads/cards'
 import { folderById, folderDisplayName } from '../threads/folder'
 import { limitWords } from './title-words'
 
-/** The text of a field that is edited in place: `.value=${typed(text)}`. While the field has the focus, its text stays. */
-class Typed extends Directive {
+/** The text of a field that is edited in place: `.value=${editableText(text)}`. While the field has the focus, its text stays. */
+class EditableText extends Directive {
   render(text: string) {
     return text
   }
@@ -20,7 +20,7 @@ class Typed extends Directive {
     return noChange
   }
 }
-export const typed = directive(Typed)
+export const editableText = directive(EditableText)
 
 /** Enter saves the text of a field, and Escape restores the `stored` one. */
 const leaveOnKey = (stored: string) => (event: KeyboardEvent) => {
@@ -43,21 +43,21 @@ const limitTitle = (event: InputEvent) => {
 }
 
 /** Stores a title that was edited. If it is empty, the field shows the last one again. */
-const storeTitle = ({ id, title }: Listed, event: Event) => {
+const storeTitle = ({ id, title }: ListedThread, event: Event) => {
   const field = event.target as HTMLInputElement
   const text = field.value.trim()
   if (text && text !== title) void updateThread(id, 'title', text)
   else field.value = title
 }
 
-export const titleField = (thread: Listed) => html`<input
+export const titleField = (thread: ListedThread) => html`<input
   class="title"
   maxlength="120"
   autocomplete="off"
   spellcheck="false"
   aria-label="Título"
   title=${thread.title}
-  .value=${typed(thread.title)}
+  .value=${editableText(thread.title)}
   @beforeinput=${(event: InputEvent) => {
     if (!event.isComposing) before = (event.target as HTMLInputElement).value
   }}
@@ -67,7 +67,7 @@ export const titleField = (thread: Listed) => html`<input
   @change=${(event: Event) => storeTitle(thread, event)}
 />`
 
-export const aboutField = ({ id, desc }: Listed, hasLine: boolean) => {
+export const aboutField = ({ id, desc }: ListedThread, hasLine: boolean) => {
   const line = desc.replace(/\s*\n\s*/g, ' ')
   return html`<input
     class="minor about ${hasLine ? '' : 'none'}"
@@ -76,23 +76,23 @@ export const aboutField = ({ id, desc }: Listed, hasLine: boolean) => {
     placeholder="Descrição"
     aria-label="Descrição"
     title=${desc || t('Descrição')}
-    .value=${typed(line)}
+    .value=${editableText(line)}
     @keydown=${leaveOnKey(line)}
     @change=${(event: Event) => updateThread(id, 'desc', (event.target as HTMLInputElement).value)}
   />`
 }
 
-export const folderField = ({ id, folder }: Listed) => {
-  const own = folderById(folder)
-  return html`<label class="folder-pick ${own ? '' : 'none'}" style=${own ? `--folder: ${own.color}` : ''}>
+export const folderField = ({ id, folder }: ListedThread) => {
+  const chosen = folderById(folder)
+  return html`<label class="folder-pick ${chosen ? '' : 'none'}" style=${chosen ? `--folder: ${chosen.color}` : ''}>
     <select
       title="Projeto"
       aria-label="Projeto"
       @change=${(event: Event) => assignThreadToFolder(id, (event.target as HTMLSelectElement).value)}
     >
-      <option value="" .selected=${!own}>Sem projeto</option>
+      <option value="" .selected=${!chosen}>Sem projeto</option>
       ${state.folders.map(
-        one => html`<option value=${one.id} .selected=${one === own}>${folderDisplayName(one)}</option>`,
+        one => html`<option value=${one.id} .selected=${one === chosen}>${folderDisplayName(one)}</option>`,
       )}
     </select>
   </label>`

@@ -7,9 +7,9 @@ import { redraw } from '../kernel/markup'
  */
 const shown: Record<'fields' | 'trigger' | 'actions', number | null> = { fields: null, trigger: null, actions: null }
 
-const show = (what: keyof typeof shown, id: number | null) => {
-  if (shown[what] === id) return
-  shown[what] = id
+const show = (part: keyof typeof shown, id: number | null) => {
+  if (shown[part] === id) return
+  shown[part] = id
   redraw()
 }
 
@@ -51,8 +51,8 @@ addEventListener('keydown', event => {
   if (card) redraw(() => card.querySelector<HTMLElement>('.archive-trigger')?.focus())
 })
 
-const LONG = 500
-const STILL = 10
+const LONG_PRESS_MS = 500
+const MAX_MOVE_PX = 10
 let timer = 0
 let from = { clientX: 0, clientY: 0 }
 const cancel = () => clearTimeout(timer)
@@ -68,14 +68,14 @@ addEventListener(
     timer = window.setTimeout(() => {
       show('trigger', Number(card.dataset.id))
       navigator.vibrate?.(12)
-    }, LONG)
+    }, LONG_PRESS_MS)
   },
   { passive: true },
 )
 addEventListener(
   'touchmove',
   ({ touches: [{ clientX, clientY }] }) => {
-    if (Math.max(Math.abs(clientX - from.clientX), Math.abs(clientY - from.clientY)) > STILL) cancel()
+    if (Math.max(Math.abs(clientX - from.clientX), Math.abs(clientY - from.clientY)) > MAX_MOVE_PX) cancel()
   },
   { passive: true },
 )

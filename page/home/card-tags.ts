@@ -4,19 +4,19 @@ import { html, redraw } from '../kernel/markup'
 import { EDITABLE } from '../kernel/old-browsers'
 import { ownState } from '../kernel/state'
 import { tagThread } from '../threads/actions'
-import type { Listed } from '../threads/cards'
-import { typed } from './card-fields'
-import { alongRow } from './card-ways'
+import type { ListedThread } from '../threads/cards'
+import { editableText } from './card-fields'
+import { focusAlongRow } from './card-keys'
 
 /** The thread whose card has an extra chip for a new tag, until the person leaves the chip. */
-const own = ownState('cardTags', () => ({ tagAddedTo: null as number | null }))
+const moduleState = ownState('cardTags', () => ({ tagAddedTo: null as number | null }))
 
 /** The tags that each card shows. While somebody edits one of them, changes from elsewhere have to wait. */
-const shown = new WeakMap<Listed, string[]>()
+const shown = new WeakMap<ListedThread, string[]>()
 
-const tagsOn = (thread: Listed) => {
-  const known = shown.get(thread)
-  if (known && document.activeElement?.matches(`#cardTags-${thread.id} .tag-text`)) return known
+const tagsOn = (thread: ListedThread) => {
+  const edited = shown.get(thread)
+  if (edited && document.activeElement?.matches(`#cardTags-${thread.id} .tag-text`)) return edited
   const tags = [...thread.tags]
   shown.set(thread, tags)
   return tags
@@ -25,19 +25,19 @@ const tagsOn = (thread: Listed) => {
 const rowOf = (event: Event) => (event.target as Element).closest<HTMLElement>('.tags-container')!
 
 /** Stores what the chips of a row say as the tags of the thread. */
-const syncTagsFromCard = (thread: Listed, row: HTMLElement, without?: Element | null) => {
-  const known = shown.get(thread)!
+const syncTagsFromCard = (thread: ListedThread, row: HTMLElement, without?: Element | null) => {
+  const before = shown.get(thread)!
   const chips = [...row.querySelectorAll('.tag-text')].filter(chip => chip !== without)
   const tags = chips.map(chip => chip.textContent!.trim().replace(/\s+/g, ' ')).filter(Boolean)
-  own.tagAddedTo = null
+  moduleState.tagAddedTo = null
   redraw()
-  if (tags.join('\n') === known.join('\n')) return
+  if (tags.join('\n') === before.join('\n')) return
   shown.set(thread, tags)
-  void tagThread(thread.id, tags, known)
+  void tagThread(thread.id, tags, before)
 }
 
-const addTagToCard = ({ id }: Listed, row: HTMLElement) => {
-  own.tagAddedTo = id
+const addTagToCard = ({ id }: ListedThread, row: HTMLElement) => {
+  moduleState.tagAddedTo = id
   redraw(() => {
     const chip = [...row.querySelectorAll<HTMLElement>('.tag-text')].at(-1)
     chip?.focus()
@@ -51,7 +51,7 @@ const backToFirst = (event: Event) => {
 }
 
 /** Enter saves the tag and adds a new one. Escape restores it, or removes it if it is new. */
-const handleTagKey = (thread: Listed, tag: string | undefined, event: KeyboardEvent) => {
+const handleTagKey = (thread: ListedThread, tag: string | undefined, event: KeyboardEvent) => {
   if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
   event.preventDefault()
   const row = rowOf(event)
@@ -63,17 +63,17 @@ const handleTagKey = (thread: Listed, tag: string | undefined, event: KeyboardEv
 
 /** The chip of a tag; `tag` is undefined for a new one. By keyboard, a tag is removed by clearing its text. */
 const chip = (
-  thread: Listed,
+  thread: ListedThread,
   tag: string | undefined,
-  isStop: boolean,
+  isTabStop: boolean,
 ) => html`<span class="tag chip" data-thread-id=${thread.id}>
   <span
     class="tag-text"
     role="textbox"
     aria-label="Tag"
-    tabindex=${isStop ? 0 : -1}
+    tabindex=${isTabStop ? 0 : -1}
     contenteditable=${EDITABLE}
-    .textContent=${typed(tag ?? t('nova tag'))}
+    .textContent=${editableText(tag ?? t('nova tag'))}
     @focus=${(event: Event) => getSelection()!.selectAllChildren(event.target as Element)}
     @keydown=${(event: KeyboardEvent) => handleTagKey(thread, tag, event)}
     @blur=${(event: Event) => syncTagsFromCard(thread, rowOf(event))}
@@ -92,15 +92,15 @@ const chip = (
 </span>`
 
 /** The tags of a card, edited in place, behind the chip `first`, if there is one. The Tab key stops only at the first chip. */
-export const cardTags = (thread: Listed, first: unknown) => {
+export const cardTags = (thread: ListedThread, first: unknown) => {
   const { id } = thread
   const tags: (string | undefined)[] = tagsOn(thread)
   // In one list with the others, the new chip keeps its element when it becomes a tag, perhaps in the middle of a click.
-  const chips = own.tagAddedTo === id ? [...tags, undefined] : tags
+  const chips = moduleState.tagAddedTo === id ? [...tags, undefined] : tags
   return html`<div
     class="row tags-container"
     id="cardTags-${id}"
-    @keydown=${alongRow}
+    @keydown=${focusAlongRow}
     @focusout=${backToFirst}
     @mouseleave=${backToFirst}
   >

@@ -1,7 +1,7 @@
 import { now } from '../kernel/clock'
-import { fmtDateTime, inLocale, t } from '../kernel/language'
+import { cachedPerLocale, fmtDateTime, t } from '../kernel/language'
 
-const writers = inLocale(locale => ({
+const writers = cachedPerLocale(locale => ({
   clock: new Intl.DateTimeFormat(locale, { hour: '2-digit', minute: '2-digit' }),
   day: new Intl.DateTimeFormat(locale, { day: 'numeric', month: 'short' }),
   date: new Intl.DateTimeFormat(locale, { day: 'numeric', month: 'short', year: 'numeric' }),

@@ -1,6 +1,6 @@
 import './folders.css'
-import { fbAuthAvailable } from '../account/hosted'
-import { openDialog, tell } from '../kernel/dialog'
+import { fbAuthAvailable } from '../account/firebase'
+import { openDialog, showAlert } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -13,7 +13,7 @@ export const openFolderModal = () => {
   let chosen = FOLDER_ICONS[0]
   const saveFolder = (event: Event) => {
     const name = (event.target as HTMLFormElement).querySelector('input')!.value.trim()
-    if (!name) return void tell(t('Digite um nome para o projeto.'))
+    if (!name) return void showAlert(t('Digite um nome para o projeto.'))
     createFolder(name, chosen)
     closeFolderModal()
   }

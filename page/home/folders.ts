@@ -1,22 +1,22 @@
 import './folders.css'
-import { sure } from '../kernel/dialog'
+import { askConfirmation } from '../kernel/dialog'
 import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { changeFolders, type Folder, folderById, folderDisplayName } from '../threads/folder'
-import { allRead } from '../threads/load'
+import { loadAllThreads } from '../threads/load'
 import { openNewThread } from '../threads/open'
 import { saveThread } from '../threads/store'
 import { openFolderModal } from './folders-dialog'
 import { filterByFolder } from './grid-filter'
 import { side, toggleSide } from './side-state'
-import { threadSummary } from './side-summary'
+import { threadStats } from './thread-stats'
 
 /** Removes a folder and keeps its threads. */
 export const removeFolder = async (folder: Folder) => {
-  await allRead()
+  await loadAllThreads()
   if (!folderById(folder.id)) return
   void services.sync?.removeFolderFromSync(folder.id)
   void changeFolders(folders => folders.filter(({ id }) => id !== folder.id))
@@ -32,7 +32,7 @@ const deleteFolder = async (folder: Folder) => {
   const text = t('Remover o projeto "{nome}"? As threads não serão apagadas, apenas desvinculadas.', {
     nome: folderDisplayName(folder),
   })
-  if (await sure(text, t('Remover'), true)) await removeFolder(folder)
+  if (await askConfirmation(text, t('Remover'), true)) await removeFolder(folder)
 }
 
 const folderRow = (folder: Folder) => {
@@ -41,7 +41,7 @@ const folderRow = (folder: Folder) => {
     <button class="nav ${on ? 'on' : ''}" aria-current=${on} @click=${() => filterByFolder(folder.id)}>
       <span class="folder-icon" style="--folder: ${folder.color}">${icon(folder.icon)}</span>
       <span class="cut">${folderDisplayName(folder)}</span>
-      <small>${threadSummary().inFolder.get(folder.id) ?? 0}</small>
+      <small>${threadStats().inFolder.get(folder.id) ?? 0}</small>
     </button>
     ${iconButton('plus', t('Nova thread neste projeto'), () => openNewThread(folder.id))}
     ${iconButton('trash-2', t('Remover projeto'), () => deleteFolder(folder))}

@@ -1,6 +1,6 @@
 import { now } from '../kernel/clock'
-import { i18nLocale, inLocale, t } from '../kernel/language'
-import { dateOf, type Listed } from '../threads/cards'
+import { cachedPerLocale, i18nLocale, t } from '../kernel/language'
+import { dateOf, type ListedThread } from '../threads/cards'
 
 /** A group of the grid: threads that were used at about the same time, in the order of the list. */
 export interface Drawer {
@@ -10,12 +10,12 @@ export interface Drawer {
   order: number
   /** When the month began, for the drawer of a month. */
   from?: number
-  threads: Listed[]
+  threads: ListedThread[]
 }
 
 const HOUR = 3_600_000
 
-const months = inLocale(locale => new Intl.DateTimeFormat(locale, { month: 'long', year: 'numeric' }))
+const months = cachedPerLocale(locale => new Intl.DateTimeFormat(locale, { month: 'long', year: 'numeric' }))
 
 const monthName = (date: Date) => {
   const name = months().format(date)
@@ -31,10 +31,10 @@ export const threadDateBucket = (time: number, present: number): Omit<Drawer, 't
   if (hours < 15 * 24) return { key: 'fortnight', name: t('Últimas 2 semanas'), order: 2 }
   const date = new Date(time)
   const today = new Date(present)
-  const months = 12 * (today.getFullYear() - date.getFullYear()) + today.getMonth() - date.getMonth()
+  const monthsAgo = 12 * (today.getFullYear() - date.getFullYear()) + today.getMonth() - date.getMonth()
   return {
     key: `m_${date.getFullYear()}_${date.getMonth()}`,
-    order: 100 + months,
+    order: 100 + monthsAgo,
     from: new Date(date.getFullYear(), date.getMonth()).getTime(),
     // A getter, since formatting a date is slow: only drawers near the visible area need it.
     get name() {
@@ -43,19 +43,19 @@ export const threadDateBucket = (time: number, present: number): Omit<Drawer, 't
   }
 }
 
-export const threadDrawers = (threads: Listed[], present = now()): Drawer[] => {
+export const threadDrawers = (threads: ListedThread[], present = now()): Drawer[] => {
   const drawers = new Map<string, Drawer>()
   let drawer: Drawer | undefined
-  let before = 0
+  let previousTime = 0
   for (const thread of threads) {
     const time = dateOf(thread)
     // Most threads are from the same month as the one before, and working out a month is slow.
-    if (!drawer?.from || !(time >= drawer.from && time <= before)) {
+    if (!drawer?.from || !(time >= drawer.from && time <= previousTime)) {
       const bucket = threadDateBucket(time, present)
       drawer = drawers.get(bucket.key)
       if (!drawer) drawers.set(bucket.key, (drawer = Object.assign(bucket, { threads: [] })))
     }
-    before = time
+    previousTime = time
     drawer.threads.push(thread)
   }
   return [...drawers.values()].sort((a, b) => a.order - b.order)

@@ -25,10 +25,10 @@ export const gridViewTitle = () =>
   shownFilter() === 'folder' ? t('Projeto: {nome}', { nome: gridTitle() }) : gridTitle()
 
 /** The grid's scroll position, which is kept while a thread is open. */
-export const gridPlace = { top: 0 }
+export const gridScroll = { top: 0 }
 
 const toTop = () => {
-  gridPlace.top = 0
+  gridScroll.top = 0
   redraw(() => document.querySelector('.scroller')?.scrollTo(0, 0))
 }
 
@@ -49,18 +49,18 @@ export const filterByFolder = (id: string) => show('folder', id)
 export const searchByTag = (tag: string) => show('active', null, tag)
 
 /** Has screen readers announce how many threads were found, once the person has stopped typing. */
-const tellFound = () => {
+const announceFound = () => {
   const { length: n } = getFilteredThreads()
   if (state.currentSearch) announce(n ? t('Threads encontradas: {n}', { n }) : t('Não achei nada com isso'))
 }
-let resting = 0
+let announceTimer = 0
 
 /** Searches as the person types. Typing leads from another screen to the grid, but clearing the field doesn't. */
 export const handleSearch = (text: string) => {
   state.currentTag = ''
   state.currentSearch = text
   if (text && state.view !== 'grid') showScreen('grid')
-  clearTimeout(resting)
-  resting = window.setTimeout(tellFound, 1000)
+  clearTimeout(announceTimer)
+  announceTimer = window.setTimeout(announceFound, 1000)
   toTop()
 }

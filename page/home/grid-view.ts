@@ -8,88 +8,93 @@ import { html, redraw } from '../kernel/markup'
 import { screens } from '../kernel/screen'
 import { services } from '../kernel/services'
 import { deviceState, state } from '../kernel/state'
-import { dateOf, type Listed, lastLogOf } from '../threads/cards'
+import { dateOf, type ListedThread, lastLogOf } from '../threads/cards'
 import { continueThread, openNewThread } from '../threads/open'
 import { logText } from '../threads/thread'
-import { keepWayBack } from './back'
+import { addBackEntry } from './back'
 import { renderThreadCard } from './card'
-import { roomFor } from './card-lines'
+import { cardsHeightStyle } from './card-lines'
+import { derivedFromThreads } from './derived-from-threads'
 import { getFilteredThreads, shownFilter } from './grid'
 import { type Drawer, threadDrawers } from './grid-drawers'
-import { gridPlace, gridTitle, gridViewTitle } from './grid-filter'
-import { recounted } from './grid-recount'
+import { gridScroll, gridTitle, gridViewTitle } from './grid-filter'
 import { enterOpenChat, openChat } from './open-chat'
 import { searchField } from './search-field'
-import { threadSummary } from './side-summary'
 import { renderTagsView } from './tags-cloud'
+import { threadStats } from './thread-stats'
 
 // Formatting the first date takes a browser as long as drawing a screen full of cards. This does it while threads are being read.
 requestIdleCallback(() => fmtDateTime(Date.now()))
 
 /** Drawers that the person closed, in every view, until the page reloads. */
-const own = deviceState({ collapsedDrawers: new Set<string>() })
+const moduleState = deviceState({ collapsedDrawers: new Set<string>() })
 
 const toggleDrawer = (key: string) => {
-  if (!own.collapsedDrawers.delete(key)) own.collapsedDrawers.add(key)
+  if (!moduleState.collapsedDrawers.delete(key)) moduleState.collapsedDrawers.add(key)
   redraw()
 }
 
 /** How many cards a drawer without a name holds. */
-const MOST = 120
+const CARDS_PER_DRAWER = 120
 
 /** The threads of the grid in their drawers. Search results, favourites and archived threads are in drawers without names. */
-const shown = (): Drawer[] => {
+const currentDrawers = (): Drawer[] => {
   const threads = getFilteredThreads()
   if (!state.currentSearch && (state.currentFilter === 'active' || state.currentFilter === 'folder')) {
     return threadDrawers(threads)
   }
-  const parts = Array.from({ length: Math.ceil(threads.length / MOST) }, (_, at) =>
-    threads.slice(at * MOST, (at + 1) * MOST),
+  const parts = Array.from({ length: Math.ceil(threads.length / CARDS_PER_DRAWER) }, (_, at) =>
+    threads.slice(at * CARDS_PER_DRAWER, (at + 1) * CARDS_PER_DRAWER),
   )
-  return parts.map((part, order) => ({ key: '', name: '', order, threads: part }))
+  return parts.map((group, order) => ({ key: '', name: '', order, threads: group }))
 }
 
-const chosen = () => [shownFilter(), state.currentFolder, state.currentSearch, state.currentSearch && state.searchScope]
-const sorted = recounted(shown, chosen)
+const filterValues = () => [
+  shownFilter(),
+  state.currentFolder,
+  state.currentSearch,
+  state.currentSearch && state.searchScope,
+]
+const cachedDrawers = derivedFromThreads(currentDrawers, filterValues)
 
-let held: { drawers: Drawer[]; chosen: string } | null = null
+let lastDrawers: { drawers: Drawer[]; chosen: string } | null = null
 
 /** The drawers to show. They stay the same while somebody edits a card, so that no card moves. */
 const drawersNow = () => {
   const edited = document.activeElement?.matches('.card :is(input, select, .tag-text)')
-  const same = JSON.stringify(chosen())
-  if (!edited || held?.chosen !== same) held = { drawers: sorted(), chosen: same }
-  return held.drawers
+  const filterKey = JSON.stringify(filterValues())
+  if (!edited || lastDrawers?.chosen !== filterKey) lastDrawers = { drawers: cachedDrawers(), chosen: filterKey }
+  return lastDrawers.drawers
 }
 
 /** How many cards are drawn together: whole rows, whether the grid has one, two, three or four columns. */
-const BLOCK = 12
+const CARDS_PER_BLOCK = 12
 
 /** Roughly how many cards fit into the window. Only these are in the page's first drawing; the others follow right after. */
-let first = BLOCK
-const fitFirst = () => {
+let fittingCards = CARDS_PER_BLOCK
+const countFittingCards = () => {
   const { clientWidth = 0, clientHeight = 0 } = document.querySelector('.main') ?? {}
   const columns = Math.min(4, Math.max(1, Math.floor(clientWidth / 343)))
   // The last thread and a drawer's name take some room above the cards.
-  first = columns * Math.ceil(Math.max(1, clientHeight - 160) / 133)
+  fittingCards = columns * Math.ceil(Math.max(1, clientHeight - 160) / 133)
 }
 
 const newThreadTile = () => html`<button class="card new" title="Nova thread" @click=${() => openNewThread()}>
   ${icon('plus')}Nova thread
 </button>`
 
-const blocks = (threads: Listed[], before: number, end: unknown) => {
+const blocks = (threads: ListedThread[], countBefore: number, tile: unknown) => {
   const rows = []
-  for (let at = 0; at < threads.length; at += BLOCK) {
-    const some = threads.slice(at, at + BLOCK)
-    const last = at + BLOCK >= threads.length
+  for (let at = 0; at < threads.length; at += CARDS_PER_BLOCK) {
+    const group = threads.slice(at, at + CARDS_PER_BLOCK)
+    const isLast = at + CARDS_PER_BLOCK >= threads.length
     rows.push(
       html`<div
         class="cards"
-        style=${roomFor(some, last && !!end)}
+        style=${cardsHeightStyle(group, isLast && !!tile)}
         ${whenNear(
-          () => html`${repeat(some, thread => thread.id, renderThreadCard)}${last ? end : ''}`,
-          before + at < first,
+          () => html`${repeat(group, thread => thread.id, renderThreadCard)}${isLast ? tile : ''}`,
+          countBefore + at < fittingCards,
         )}
       ></div>`,
     )
@@ -97,19 +102,19 @@ const blocks = (threads: Listed[], before: number, end: unknown) => {
   return rows
 }
 
-const drawer = (one: Drawer, before: number) => {
-  const { key, threads } = one
-  const open = !own.collapsedDrawers.has(key)
+const drawer = (group: Drawer, countBefore: number) => {
+  const { key, threads } = group
+  const open = !moduleState.collapsedDrawers.has(key)
   const head = () => html`<h2>
     <button class="row soft minor" aria-expanded=${open} @click=${() => toggleDrawer(key)}>
-      ${icon(open ? 'chevron-down' : 'chevron-right')}${one.name} <span>${threads.length}</span>
+      ${icon(open ? 'chevron-down' : 'chevron-right')}${group.name} <span>${threads.length}</span>
     </button>
   </h2>`
-  const end = key && before === 0 ? newThreadTile() : ''
+  const tile = key && countBefore === 0 ? newThreadTile() : ''
   return html`<section
     class="drawer ${key ? 'dated' : ''}"
-    style="--head: ${key ? 40 : 0}px; ${roomFor(open ? threads : [], open && !!end)}"
-    ${whenNear(() => html`${key ? head() : ''} ${open ? blocks(threads, before, end) : ''}`, before < first)}
+    style="--head: ${key ? 40 : 0}px; ${cardsHeightStyle(open ? threads : [], open && !!tile)}"
+    ${whenNear(() => html`${key ? head() : ''} ${open ? blocks(threads, countBefore, tile) : ''}`, countBefore < fittingCards)}
   ></section>`
 }
 
@@ -147,23 +152,24 @@ const emptyState = () => {
 }
 
 /** Shows while threads are being read or come from the cloud: the one that the person is looking for may be among them. */
-const reading = () => html`<p class="row muted" role="status">${spinner()}Lendo suas conversas…</p>`
+const readingNotice = () => html`<p class="row muted" role="status">${spinner()}Lendo suas conversas…</p>`
 
 const cards = () => {
   if (state.currentFilter === 'tags' && !state.currentSearch) return renderTagsView()
   const drawers = drawersNow()
-  if (!document.querySelector('.cards > .card')) fitFirst()
-  if (state.currentSearch && state.cards.length) return html`${reading()} ${drawers.map(one => drawer(one, 0))}`
-  const mayCome = (state.currentSearch || !state.threads.length) && services.sync?.isArriving()
-  if (!drawers.length) return mayCome ? reading() : emptyState()
-  let before = 0
-  // With keys, another list begins with its own first cards, and not with as many as were near in the last one.
+  if (!document.querySelector('.cards > .card')) countFittingCards()
+  if (state.currentSearch && state.cards.length)
+    return html`${readingNotice()} ${drawers.map(group => drawer(group, 0))}`
+  const mayArrive = (state.currentSearch || !state.threads.length) && services.sync?.isArriving()
+  if (!drawers.length) return mayArrive ? readingNotice() : emptyState()
+  let countBefore = 0
+  // With keys, a new drawer doesn't take over the element of another one, in which `whenNear` may have drawn many more cards.
   return repeat(
     drawers,
     ({ key, order }) => key || order,
-    one => {
-      const view = drawer(one, before)
-      before += one.threads.length
+    group => {
+      const view = drawer(group, countBefore)
+      countBefore += group.threads.length
       return view
     },
   )
@@ -171,7 +177,7 @@ const cards = () => {
 
 /** A button that leads back to the thread in which the person wrote last. */
 const renderLastThreadSummary = () => {
-  const thread = threadSummary().recent[0]
+  const thread = threadStats().recent[0]
   if (!thread) return html`<p class="ready">Tudo pronto pra começar! Que tal criar sua primeira thread?</p>`
   const last = lastLogOf(thread)
   return html`<section class="row continue" id="lastThreadSummary">
@@ -185,20 +191,20 @@ const renderLastThreadSummary = () => {
 }
 
 /** Restores the scroll position when the grid shows again. */
-const scroller = (element?: Element) => element && queueMicrotask(() => element.scrollTo(0, gridPlace.top))
+const restoreScroll = (element?: Element) => element && queueMicrotask(() => element.scrollTo(0, gridScroll.top))
 
 screens.add({
   name: 'grid',
   enter: enterOpenChat,
-  leave: keepWayBack,
+  leave: addBackEntry,
   right: openChat,
-  opensRight: { icon: 'message-circle', label: 'Chat aberto' },
+  rightButton: { icon: 'message-circle', label: 'Chat aberto' },
   top: () => html`<h1 class="wide cut" id="gridTitle">${gridTitle()}</h1>${state.searchFloats ? '' : searchField()}`,
   main: () => html`<div
     class="scroller"
-    ${ref(scroller)}
+    ${ref(restoreScroll)}
     @scroll=${(event: Event) => {
-      gridPlace.top = (event.currentTarget as Element).scrollTop
+      gridScroll.top = (event.currentTarget as Element).scrollTop
     }}
     @focusout=${() => redraw()}
     @click=${() => redraw()}

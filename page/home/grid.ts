@@ -1,5 +1,5 @@
 import { accountState, state } from '../kernel/state'
-import { dateOf, type Listed, listedThreads, shownCode } from '../threads/cards'
+import { dateOf, type ListedThread, listedThreads, shownCode } from '../threads/cards'
 import { folderById } from '../threads/folder'
 import { searchTest } from './search'
 
@@ -20,7 +20,7 @@ accountState(() => ({ currentFilter: 'active', currentFolder: null, currentTag: 
 export const shownFilter = (): ThreadFilter =>
   state.currentFilter === 'folder' && !folderById(state.currentFolder) ? 'active' : state.currentFilter
 
-const isShown = (thread: Listed, filter: ThreadFilter) => {
+const isShown = (thread: ListedThread, filter: ThreadFilter) => {
   if (filter === 'archived') return !!thread.archived
   if (thread.archived) return false
   if (filter === 'favorites') return !!thread.fav
@@ -28,33 +28,33 @@ const isShown = (thread: Listed, filter: ThreadFilter) => {
 }
 
 /** Moves each private branch right behind its origin. One whose origin isn't in the list keeps its place. */
-const agruparRamosJuntoDaOrigem = (threads: Listed[]): Listed[] => {
+const agruparRamosJuntoDaOrigem = (threads: ListedThread[]): ListedThread[] => {
   if (!threads.some(thread => thread.branchOf)) return threads
   const codes = new Set(threads.map(shownCode))
-  const branches = new Map<string, Listed[]>()
-  const rest = threads.filter(thread => {
+  const branches = new Map<string, ListedThread[]>()
+  const roots = threads.filter(thread => {
     const origin = thread.branchOf?.code
     if (!origin || !codes.has(origin)) return true
     branches.set(origin, [...(branches.get(origin) ?? []), thread])
     return false
   })
   // A branch that was made Synced later can have a branch of its own.
-  const family = (thread: Listed): Listed[] => {
+  const withBranches = (thread: ListedThread): ListedThread[] => {
     const code = shownCode(thread)
-    const own = branches.get(code) ?? []
+    const children = branches.get(code) ?? []
     branches.delete(code)
-    return [thread, ...own.flatMap(family)]
+    return [thread, ...children.flatMap(withBranches)]
   }
-  return rest.flatMap(family)
+  return roots.flatMap(withBranches)
 }
 
 /** The threads of the chosen filter and search: pinned ones first, then by when somebody last wrote in them. */
-export const getFilteredThreads = (): Listed[] => {
+export const getFilteredThreads = (): ListedThread[] => {
   const { currentTag: tag, currentSearch, searchScope } = state
-  const found = tag ? ({ tags }: Listed) => tags.includes(tag) : searchTest(currentSearch, searchScope)
+  const matches = tag ? ({ tags }: ListedThread) => tags.includes(tag) : searchTest(currentSearch, searchScope)
   const filter = shownFilter()
   const dated = listedThreads()
-    .filter(thread => isShown(thread, filter) && found(thread))
+    .filter(thread => isShown(thread, filter) && matches(thread))
     .map(thread => ({ thread, pinned: thread.pinned ? 1 : 0, date: dateOf(thread) || 0 }))
   dated.sort((a, b) => b.pinned - a.pinned || b.date - a.date)
   return agruparRamosJuntoDaOrigem(dated.map(({ thread }) => thread))

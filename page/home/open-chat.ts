@@ -3,7 +3,7 @@ import { messageList } from '../chat/conversation'
 import { clearPrompt, promptField } from '../chat/prompt'
 import { promptBox } from '../chat/prompt-box'
 import { dropZone, receberArquivosNaBarra } from '../documents/intake'
-import { sure } from '../kernel/dialog'
+import { askConfirmation } from '../kernel/dialog'
 import { closeDrawers, isMobileLayout } from '../kernel/frame'
 import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -11,7 +11,7 @@ import { html, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { newTable, type Piece, pieces } from '../kernel/table'
 import { removeThread } from '../threads/actions'
-import { activate, continueThread, deactivate, keepPrompt } from '../threads/open'
+import { activateThread, continueThread, deactivateThread, saveDraft } from '../threads/open'
 import { activeThread, type Thread } from '../threads/thread'
 import { isUnused } from '../threads/virgin'
 
@@ -21,8 +21,8 @@ export const openChatFoot = newTable<Piece>()
 /** Called when the grid shows: opens the thread of its chat, and closes any other one. */
 export const enterOpenChat = () => {
   const { openChat } = state
-  if (openChat && !openChat.archived && state.threads.includes(openChat)) activate(openChat)
-  else deactivate()
+  if (openChat && !openChat.archived && state.threads.includes(openChat)) activateThread(openChat)
+  else deactivateThread()
 }
 
 /**
@@ -31,16 +31,16 @@ export const enterOpenChat = () => {
  */
 const openChatNovaConversa = async () => {
   const thread = activeThread()
-  const goes = !!thread && isUnused({ ...thread, kind: undefined, attachments: [] })
-  const nomes = goes && thread.attachments.map(({ name }) => name).join(', ')
-  if (nomes && !(await sure(t('Descartar os arquivos?\n\n{nomes}', { nomes }), t('Descartar'), true))) return
+  const isDiscarded = !!thread && isUnused({ ...thread, kind: undefined, attachments: [] })
+  const nomes = isDiscarded && thread.attachments.map(({ name }) => name).join(', ')
+  if (nomes && !(await askConfirmation(t('Descartar os arquivos?\n\n{nomes}', { nomes }), t('Descartar'), true))) return
   const typed = state.promptText
-  if (goes) clearPrompt(thread)
+  if (isDiscarded) clearPrompt(thread)
   state.openChat = null
-  deactivate()
-  if (goes) {
+  deactivateThread()
+  if (isDiscarded) {
     state.promptText = typed
-    keepPrompt()
+    saveDraft()
     void removeThread(thread.id)
   }
   redraw(() => promptField()?.focus())

@@ -3,9 +3,9 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { newMenu } from '../kernel/menu'
-import { keysOf, shortcuts } from '../kernel/shortcuts'
+import { shortcuts, shortcutText } from '../kernel/shortcuts'
 import { accountState, state } from '../kernel/state'
-import { toFirstCard } from './card-ways'
+import { focusFirstCard } from './card-keys'
 import { handleSearch } from './grid-filter'
 import { prepareSearch, SEARCH_SCOPES, type SearchScope } from './search'
 
@@ -62,9 +62,9 @@ export const searchField = () => {
       .value=${state.currentSearch}
       @focus=${prepareSearch}
       @input=${(event: Event) => handleSearch((event.target as HTMLInputElement).value)}
-      @keydown=${toFirstCard}
+      @keydown=${focusFirstCard}
     />
-    <kbd>${keysOf('f')}</kbd>
+    <kbd>${shortcutText('f')}</kbd>
     ${
       menu.open
         ? html`<div class="menu" id="searchScopeMenu">

@@ -1,5 +1,5 @@
 import { accountState, state } from '../kernel/state'
-import { isWhole, type Listed } from '../threads/cards'
+import { isLoaded, type ListedThread } from '../threads/cards'
 import { folderDisplayName } from '../threads/folder'
 import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
@@ -24,34 +24,34 @@ declare module '../kernel/state' {
 accountState(() => ({ currentSearch: '', searchScope: 'geral' }))
 
 /** Whether a message is searched. The markup of cards isn't, nor are greetings, whose words would find every thread. */
-const isSaid = ({ content, isHtml, greeting }: ChatMessage) => !isHtml && !greeting && typeof content === 'string'
+const isSearched = ({ content, isHtml, greeting }: ChatMessage) => !isHtml && !greeting && typeof content === 'string'
 
 /** The text of a thread's messages in lower case, cached for as long as its time and number of messages stay the same. */
-interface Talk {
+interface ThreadText {
   at: number
   length: number
   text: string
   /** The last text that wasn't found here. A longer one that contains it can't be found either. */
   lacks?: string
 }
-const talks = new WeakMap<Thread, Talk>()
+const threadTexts = new WeakMap<Thread, ThreadText>()
 
-const talkOf = (thread: Thread): Talk => {
+const threadTextOf = (thread: Thread): ThreadText => {
   const { messages, updatedTs: at } = thread
   const { length } = messages
-  const known = talks.get(thread)
-  if (known?.at === at && known.length === length) return known
+  const cached = threadTexts.get(thread)
+  if (cached?.at === at && cached.length === length) return cached
   // Nobody can type a line break into the search field, so no search matches across messages.
-  const text = messages.filter(isSaid).map(message => message.content)
-  const talk = { at, length, text: text.join('\n').toLowerCase() }
-  talks.set(thread, talk)
-  return talk
+  const text = messages.filter(isSearched).map(message => message.content)
+  const threadText = { at, length, text: text.join('\n').toLowerCase() }
+  threadTexts.set(thread, threadText)
+  return threadText
 }
 
-const says = (talk: Talk, wanted: string) => {
-  if (talk.lacks && wanted.includes(talk.lacks)) return false
-  const found = talk.text.includes(wanted)
-  if (!found) talk.lacks = wanted
+const isFoundIn = (threadText: ThreadText, wanted: string) => {
+  if (threadText.lacks && wanted.includes(threadText.lacks)) return false
+  const found = threadText.text.includes(wanted)
+  if (!found) threadText.lacks = wanted
   return found
 }
 
@@ -60,27 +60,27 @@ export const prepareSearch = async () => {
   const threads = [...state.threads]
   while (threads.length) {
     const until = performance.now() + 5
-    while (threads.length && performance.now() < until) talkOf(threads.pop()!)
+    while (threads.length && performance.now() < until) threadTextOf(threads.pop()!)
     await new Promise(next => setTimeout(next))
   }
 }
 
 /** Returns the test for threads that match a search. It ignores upper and lower case, but not accents. */
-export const searchTest = (search: string, scope: SearchScope): ((thread: Listed) => boolean) => {
+export const searchTest = (search: string, scope: SearchScope): ((thread: ListedThread) => boolean) => {
   if (!search) return () => true
   const wanted = search.toLowerCase()
   const has = (text?: string) => !!text && text.toLowerCase().includes(wanted)
   const folders = new Set(state.folders.filter(one => has(folderDisplayName(one))).map(({ id }) => id))
 
-  const card = (thread: Listed) => has(thread.title) || has(thread.desc)
-  const tags = (thread: Listed) => thread.tags.some(has)
-  const folder = (thread: Listed) => folders.has(thread.folder!)
-  const date = (thread: Listed) => has(thread.updatedAt)
+  const card = (thread: ListedThread) => has(thread.title) || has(thread.desc)
+  const tags = (thread: ListedThread) => thread.tags.some(has)
+  const folder = (thread: ListedThread) => folders.has(thread.folder!)
+  const date = (thread: ListedThread) => has(thread.updatedAt)
   // The messages of a thread that is still to be read aren't known yet.
-  const talk = (thread: Listed) => isWhole(thread) && says(talkOf(thread), wanted)
+  const messages = (thread: ListedThread) => isLoaded(thread) && isFoundIn(threadTextOf(thread), wanted)
   const tests = {
-    geral: (thread: Listed) => card(thread) || tags(thread) || folder(thread) || date(thread) || talk(thread),
-    threads: (thread: Listed) => card(thread) || talk(thread),
+    geral: (thread: ListedThread) => card(thread) || tags(thread) || folder(thread) || date(thread) || messages(thread),
+    threads: (thread: ListedThread) => card(thread) || messages(thread),
     tags,
     projetos: folder,
     data: date,

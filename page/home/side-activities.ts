@@ -1,6 +1,6 @@
 import { type IconName, icon } from '../kernel/icon'
 import { html } from '../kernel/markup'
-import { activeThread, type LogEntry, logText, readDate } from '../threads/thread'
+import { activeThread, formatDate, type LogEntry, logText } from '../threads/thread'
 import { side, toggleSide } from './side-state'
 
 const ICONS: Record<string, IconName> = { file: 'paperclip', preview: 'eye', archive: 'archive', import: 'brain' }
@@ -13,7 +13,7 @@ const entries = (logs: LogEntry[]) => {
     ${newest.map(
       entry => html`<div class="minor activity">
         ${icon(ICONS[entry.type] ?? 'message-square')}
-        <div class="grow">${logText(entry)}<small>${readDate(entry.time)}</small></div>
+        <div class="grow">${logText(entry)}<small>${formatDate(entry.time)}</small></div>
       </div>`,
     )}
     ${

@@ -10,7 +10,7 @@ import { shownFilter, type ThreadFilter } from './grid'
 import { setFilter } from './grid-filter'
 import { activitiesSection } from './side-activities'
 import { side, toggleSide } from './side-state'
-import { threadSummary } from './side-summary'
+import { threadStats } from './thread-stats'
 
 /** Folds the sidebar to a rail of icons. The style reads the button's state. */
 const railToggle = () => {
@@ -20,7 +20,7 @@ const railToggle = () => {
 }
 
 const submenu = () => html`<div id="threadSubmenu">
-  ${threadSummary().recent.map(
+  ${threadStats().recent.map(
     ({ id, title }) => html`<button
       class="nav sub ${id === state.activeThreadId ? 'on' : ''}"
       aria-current=${id === state.activeThreadId}
@@ -56,7 +56,7 @@ const threadsItem = () =>
     ${side.submenuOpen ? submenu() : ''}`
 
 const threads = () => html`
-  ${threadsItem()} ${filterItem('favorites', 'heart', 'Favoritos', threadSummary().favorites)}
+  ${threadsItem()} ${filterItem('favorites', 'heart', 'Favoritos', threadStats().favorites)}
   ${filterItem('tags', 'tag', 'Tags')} ${filterItem('archived', 'archive', 'Arquivados')}`
 
 frame.side.add(

@@ -2,11 +2,11 @@ import './tags-cloud.css'
 import { icon } from '../kernel/icon'
 import { html } from '../kernel/markup'
 import { listedThreads } from '../threads/cards'
+import { derivedFromThreads } from './derived-from-threads'
 import { searchByTag } from './grid-filter'
-import { recounted } from './grid-recount'
 import { tagCounts } from './tags'
 
-const counts = recounted(() => tagCounts(listedThreads()))
+const counts = derivedFromThreads(() => tagCounts(listedThreads()))
 
 /** Every tag with how often it is used; one click searches it. */
 export const renderTagsView = () => {

@@ -16,35 +16,35 @@ const newRegion = () => {
 }
 
 /** Where the region has to be: in an open dialog, if there is one, since screen readers then ignore everything else. */
-const placeOf = () =>
+const regionParent = () =>
   document.activeElement?.closest('dialog:modal') ??
   [...document.querySelectorAll('dialog:modal')].at(-1) ??
   document.body
 
 /** In ms. Screen readers only learn of changes in a live region, so it has to be on the page, empty, for a moment before. */
-const SOON = 150
+const REGION_DELAY_MS = 150
 /** In ms. After that a line is removed, so that nobody comes across it while reading the page. */
-const OVER = 10_000
+const LINE_LIFETIME_MS = 10_000
 
 let waiting: string[] = []
 let timer = 0
 
-const speak = () => {
+const addWaitingLines = () => {
   timer = 0
   region ??= newRegion()
   const { host, lines } = region
-  const place = placeOf()
-  if (host.parentElement !== place) {
+  const parent = regionParent()
+  if (host.parentElement !== parent) {
     lines.replaceChildren()
-    place.append(host)
-    timer = window.setTimeout(speak, SOON)
+    parent.append(host)
+    timer = window.setTimeout(addWaitingLines, REGION_DELAY_MS)
     return
   }
   for (const text of waiting) {
     const line = document.createElement('p')
     line.textContent = text
     lines.append(line)
-    setTimeout(() => line.remove(), OVER)
+    setTimeout(() => line.remove(), LINE_LIFETIME_MS)
   }
   waiting = []
 }
@@ -53,5 +53,5 @@ const speak = () => {
 export const announce = (text: string) => {
   if (!text || waiting.includes(text)) return
   waiting.push(text)
-  if (!timer) timer = window.setTimeout(speak, SOON)
+  if (!timer) timer = window.setTimeout(addWaitingLines, REGION_DELAY_MS)
 }

@@ -1,5 +1,5 @@
-import { keep, kept } from './kept'
 import { i18nLocale } from './language'
+import { readLocal, writeLocal } from './local-storage'
 import { redraw } from './markup'
 import { deviceState, state } from './state'
 import { storage } from './storage'
@@ -32,27 +32,27 @@ declare module './state' {
 }
 
 /** The root element's classes, stored for the first paint of the next start: public/early.js reads them. */
-const LOOK = 'velmora-ui-look'
-const DARK = 'pendrel-theme'
+const CLASSES_KEY = 'velmora-ui-look'
+const THEME_KEY = 'pendrel-theme'
 
 const CHOICES = { theme: THEMES, font: FONTS, size: SIZES }
-const USUAL = { theme: 'padrao', font: 'default', size: 'normal' }
-type Part = keyof typeof USUAL
+const DEFAULTS = { theme: 'padrao', font: 'default', size: 'normal' }
+type Part = keyof typeof DEFAULTS
 
-const listed = (part: Part, id = kept(`velmora-ui-${part}`)) =>
-  CHOICES[part].some(choice => choice.id === id) ? id! : USUAL[part]
+const validChoice = (part: Part, id = readLocal(`velmora-ui-${part}`)) =>
+  CHOICES[part].some(choice => choice.id === id) ? id! : DEFAULTS[part]
 
 deviceState({
   look: {
-    theme: listed('theme'),
-    font: listed('font'),
-    size: listed('size'),
-    dark: !!kept(LOOK)?.includes('dark-mode'),
+    theme: validChoice('theme'),
+    font: validChoice('font'),
+    size: validChoice('size'),
+    dark: !!readLocal(CLASSES_KEY)?.includes('dark-mode'),
   },
 })
 
 /** Language and display settings as one text. Whoever caches drawn content has to draw it again once this text has changed. */
-export const display = () => `${i18nLocale()} ${Object.values(state.look)}`
+export const displayKey = () => `${i18nLocale()} ${Object.values(state.look)}`
 
 /** Applies `state.look`, as classes of the root element. */
 const apply = () => {
@@ -64,15 +64,15 @@ const apply = () => {
     dark && 'dark dark-mode',
   ].filter(Boolean)
   document.documentElement.className = classes.join(' ')
-  keep(LOOK, document.documentElement.className)
+  writeLocal(CLASSES_KEY, document.documentElement.className)
   const accent = THEMES.find(one => one.id === theme)!.accent
   document.querySelector('meta[name=theme-color]')?.setAttribute('content', accent)
   redraw()
 }
 
 const chooser = (part: Part) => (id: string) => {
-  state.look[part] = listed(part, id)
-  keep(`velmora-ui-${part}`, state.look[part])
+  state.look[part] = validChoice(part, id)
+  writeLocal(`velmora-ui-${part}`, state.look[part])
   apply()
 }
 export const vxApplyTheme = chooser('theme')
@@ -82,12 +82,12 @@ export const toggleTheme = () => {
   state.look.dark = !state.look.dark
   apply()
   // Without storage, the choice lasts until the page closes.
-  storage.set(DARK, state.look.dark ? 'dark' : 'light').catch(() => {})
+  storage.set(THEME_KEY, state.look.dark ? 'dark' : 'light').catch(() => {})
 }
 
 export const startAppearance = async () => {
   apply()
-  const stored = await storage.get(DARK).catch(() => null)
+  const stored = await storage.get(THEME_KEY).catch(() => null)
   if (stored && (stored.value === 'dark') !== state.look.dark) {
     state.look.dark = stored.value === 'dark'
     apply()

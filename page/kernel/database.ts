@@ -1,12 +1,12 @@
-import { keep, kept } from './kept'
+import { readLocal, writeLocal } from './local-storage'
 
 const NAME = 'Pendrel'
 /** Local storage key, set once the database has opened on this device. */
-const WORKED = 'velmora-database'
+const OPENED_KEY = 'velmora-database'
 let connection: Promise<IDBDatabase> | null = null
 
 const running = new Set<IDBTransaction>()
-let isLeft = false
+let isPageFrozen = false
 
 /*
  * Safari freezes a page that is left, for the way back. Frozen within a transaction, it would lock other pages out of the
@@ -14,7 +14,7 @@ let isLeft = false
  */
 globalThis.addEventListener?.('pagehide', ({ persisted }) => {
   if (!persisted) return
-  isLeft = true
+  isPageFrozen = true
   for (const transaction of running) {
     try {
       transaction.abort()
@@ -30,13 +30,13 @@ globalThis.addEventListener?.('pagehide', ({ persisted }) => {
   addEventListener('pageshow', () => location.reload())
 })
 
-const followers: ((database: IDBDatabase) => Promise<void>)[] = []
+const openListeners: ((database: IDBDatabase) => Promise<void>)[] = []
 
 /** Adds a callback for whenever the database has opened. `open` resolves only after all of them are done. */
-export const onOpened = (follow: (database: IDBDatabase) => Promise<void>) => void followers.push(follow)
+export const onDatabaseOpen = (follow: (database: IDBDatabase) => Promise<void>) => void openListeners.push(follow)
 
 /** Whether the database ever opened on this device. */
-export const hasWorked = () => !!kept(WORKED)
+export const hasOpenedDatabase = () => !!readLocal(OPENED_KEY)
 
 /** Whether the database exists; true if the browser can't tell. */
 export const hasDatabase = async () => {
@@ -75,8 +75,8 @@ export const open = () => {
       database.onclose = () => {
         connection = null
       }
-      keep(WORKED, '1')
-      void Promise.all(followers.map(follow => follow(database))).then(() => done(database))
+      writeLocal(OPENED_KEY, '1')
+      void Promise.all(openListeners.map(follow => follow(database))).then(() => done(database))
     }
   })
   connection.catch(() => {
@@ -89,36 +89,37 @@ export const open = () => {
  * A transaction that always ends with a `complete` or `abort` event: when the disk is full, browsers close the connection without
  * telling the transactions that have just begun.
  */
-export const transact = (database: IDBDatabase, name: string, mode?: IDBTransactionMode) => {
+export const newTransaction = (database: IDBDatabase, name: string, mode?: IDBTransactionMode) => {
   const transaction = database.transaction(name, mode)
   const abort = () => transaction.dispatchEvent(new Event('abort'))
   database.addEventListener('close', abort)
   running.add(transaction)
-  const end = () => {
+  const cleanUp = () => {
     running.delete(transaction)
     database.removeEventListener('close', abort)
   }
-  transaction.addEventListener('complete', end)
-  transaction.addEventListener('abort', end)
+  transaction.addEventListener('complete', cleanUp)
+  transaction.addEventListener('abort', cleanUp)
   return transaction
 }
 
-export const begin = async (name: 'kv' | 'files', mode?: IDBTransactionMode) => transact(await open(), name, mode)
+export const beginTransaction = async (name: 'kv' | 'files', mode?: IDBTransactionMode) =>
+  newTransaction(await open(), name, mode)
 
-export const reading = async (name: 'kv' | 'files') => (await begin(name)).objectStore(name)
+export const storeForReading = async (name: 'kv' | 'files') => (await beginTransaction(name)).objectStore(name)
 
 /** Calls `fail` when the device aborts the transaction, but not when leaving the page did. */
 const onRefusal = (transaction: IDBTransaction, fail: (error: Error) => void) =>
-  transaction.addEventListener('abort', () => isLeft || fail(transaction.error ?? new Error('IDB abort')))
+  transaction.addEventListener('abort', () => isPageFrozen || fail(transaction.error ?? new Error('IDB abort')))
 
-export const settled = <T>(request: IDBRequest<T>) =>
+export const resultOf = <T>(request: IDBRequest<T>) =>
   new Promise<T>((done, fail) => {
     request.onsuccess = () => done(request.result)
     onRefusal(request.transaction!, fail)
   })
 
 /** Resolves when the transaction is on disk, not when its last request has succeeded. */
-export const stored = (transaction: IDBTransaction) =>
+export const whenStored = (transaction: IDBTransaction) =>
   new Promise<void>((done, fail) => {
     transaction.oncomplete = () => done()
     onRefusal(transaction, fail)

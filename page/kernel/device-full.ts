@@ -6,16 +6,16 @@ import { html, nothing, redraw } from './markup'
 import { deviceState, state } from './state'
 
 /** True once the person has closed the notice. It shows again after the next start. */
-const own = deviceState({ isFullnessKnown: false })
+const moduleState = deviceState({ isFullnessKnown: false })
 
 const dismiss = () => {
-  own.isFullnessKnown = true
+  moduleState.isFullnessKnown = true
   redraw()
 }
 
 /** Shows until there is room again. `storage` then moves to the database what it had to keep in local storage. */
 const notice = () => {
-  if (!state.isDeviceFull || own.isFullnessKnown) return nothing
+  if (!state.isDeviceFull || moduleState.isFullnessKnown) return nothing
   return html`<aside class="over device-full" role="alert">
     ${icon('hard-drive')}
     <div class="grow">

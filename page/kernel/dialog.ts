@@ -1,12 +1,12 @@
-import { newNotice } from '../../common/notice'
+import { newEvent } from '../../common/event'
 import './dialog.css'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { ref } from 'lit-html/directives/ref.js'
-import { noteFocus } from './focus'
+import { rememberFocus } from './focus'
 import { iconButton, wordButton } from './icon'
 import { t } from './language'
 import { html, nothing, redraw, redrawNow } from './markup'
-import { raiseToast } from './notice'
+import { raiseToast } from './toast'
 import { isTyping } from './typing'
 import { formButtons } from './work'
 
@@ -22,20 +22,20 @@ interface Dialog {
   onClose?: () => void
 }
 
-const openings = newNotice()
+const openings = newEvent()
 
 /** Adds a listener for whenever a dialog or a drawer opens over the screen. */
-export const onOverlay = openings.on
+export const onOverlayOpen = openings.on
 
-export const overlayOpens = openings.tell
+export const emitOverlayOpen = openings.tell
 
 const opened: (Dialog & { key: number; comeBack: () => void })[] = []
-let last = 0
+let lastKey = 0
 let pressed: EventTarget | null = null
 
 /** Opens a dialog above the others, and returns a function that closes it. Its parts are redrawn with the page. */
 export const openDialog = (dialog: Dialog) => {
-  const entry = Object.assign(dialog, { key: ++last, comeBack: noteFocus() })
+  const entry = Object.assign(dialog, { key: ++lastKey, comeBack: rememberFocus() })
   opened.push(entry)
   redrawNow()
   return () => close(entry)
@@ -58,29 +58,29 @@ type Field = HTMLInputElement | HTMLTextAreaElement
  * The fields of forms with a text area, where closing would lose somebody's writing. A single line, such as a name or a code, is
  * soon typed again, and text areas without spell check are for pasted data.
  */
-const WRITING = 'form:has(textarea:not([spellcheck="false"])) :is(input, textarea):read-write'
+const LONG_TEXT_FIELDS = 'form:has(textarea:not([spellcheck="false"])) :is(input, textarea):read-write'
 
 /** `value` always has \n as line breaks, while `defaultValue` keeps those of the original text. */
 const isChanged = ({ value, defaultValue }: Field) => value !== defaultValue.replace(/\r\n?/g, '\n')
 
-const isWritten = (around: Element) => [...around.querySelectorAll<Field>(WRITING)].some(isChanged)
+const hasUnsavedText = (container: Element) => [...container.querySelectorAll<Field>(LONG_TEXT_FIELDS)].some(isChanged)
 
 /** Whether the forms in an element may be closed: if they hold unsaved text, asks the person. */
-export const mayGo = async (around: Element) =>
-  !isWritten(around) || sure(t('Descartar o que você escreveu?'), t('Descartar'), true)
+export const mayDiscard = async (container: Element) =>
+  !hasUnsavedText(container) || askConfirmation(t('Descartar o que você escreveu?'), t('Descartar'), true)
 
 /** Handles the backdrop, the close button and Escape. None of them means that unsaved text may go, so the person is asked. */
 const leave = async (entry: (typeof opened)[number], event: Event) => {
   const dialog = (event.currentTarget as Element).closest('dialog')!
   const box = dialog.querySelector('.modal')!
   if (!opened.includes(entry)) return
-  if (isWritten(box)) {
+  if (hasUnsavedText(box)) {
     // A second Escape can't be prevented: the browser closes the dialog, and a close event follows.
     if (event.type === 'cancel' && !event.cancelable) return
     event.preventDefault()
     if (!dialog.open) dialog.showModal()
   }
-  if (await mayGo(box)) close(entry)
+  if (await mayDiscard(box)) close(entry)
 }
 
 export const closeAllDialogs = () => {
@@ -95,7 +95,7 @@ const show = (element?: Element) => {
     // The pieces of `frame.beside` move into the newest dialog, perhaps with a field in which somebody is typing.
     const focused = document.activeElement as HTMLElement
     dialog.showModal()
-    overlayOpens()
+    emitOverlayOpen()
     raiseToast()
     if (dialog.contains(focused)) return focused.focus({ preventScroll: true })
     // While somebody is typing elsewhere, the next key would press a focused button. The dialog itself is safe.
@@ -169,37 +169,37 @@ export const dialogs = (beside: unknown) => [
 ]
 
 /** Makes a dialog of a text: the first paragraph is the title, the rest explains it. */
-const said = (text: string): Pick<Dialog, 'title' | 'look' | 'body'> => {
+const textDialog = (text: string): Pick<Dialog, 'title' | 'look' | 'body'> => {
   const [title, ...rest] = text.split('\n\n')
   return { title, look: 'says', body: rest.length ? () => html`<p class="muted">${rest.join('\n\n')}</p>` : undefined }
 }
 
 /** Opens a dialog that asks for something. Resolves to what the dialog passes to `answer`, which closes it, or else to null. */
-export const openQuestion = <Answer>(dialog: (answer: (given?: Answer) => void) => Dialog) =>
+export const openQuestion = <Answer>(dialog: (answer: (result?: Answer) => void) => Dialog) =>
   new Promise<Answer | null>(done => {
-    let given: Answer | null = null
-    const answer = (one: Answer | null = null) => {
-      given = one
-      end()
+    let result: Answer | null = null
+    const answer = (value: Answer | null = null) => {
+      result = value
+      closeDialog()
     }
-    const end = openDialog(Object.assign(dialog(answer), { onClose: () => done(given) }))
+    const closeDialog = openDialog(Object.assign(dialog(answer), { onClose: () => done(result) }))
   })
 
 /** Shows a message in a dialog, and resolves once the person has closed it. */
-export const tell = (text: string) =>
-  openQuestion(read => ({
-    ...said(text),
-    footer: () => wordButton('OK', () => read(), 'go', '', { first: true }),
+export const showAlert = (text: string) =>
+  openQuestion(dismiss => ({
+    ...textDialog(text),
+    footer: () => wordButton('OK', () => dismiss(), 'go', '', { autofocus: true }),
   }))
 
 /** Asks for a confirmation. `yes` is its button's text; leaving in any other way means no. `about` draws what is affected. */
-export const sure = async (text: string, yes = t('Continuar'), danger = false, about?: () => unknown) =>
+export const askConfirmation = async (text: string, yes = t('Continuar'), danger = false, about?: () => unknown) =>
   !!(await openQuestion<true>(answer => ({
-    ...said(text),
+    ...textDialog(text),
     ...(about && { body: about, look: 'wide' }),
     footer: () => [
-      wordButton(t('Cancelar'), () => answer(), '', '', { first: danger }),
-      wordButton(yes, () => answer(true), danger ? 'danger' : 'go', '', { first: !danger }),
+      wordButton(t('Cancelar'), () => answer(), '', '', { autofocus: danger }),
+      wordButton(yes, () => answer(true), danger ? 'danger' : 'go', '', { autofocus: !danger }),
     ],
   })))
 
@@ -214,8 +214,8 @@ export const vxPrompt = (label: string, value = '') =>
       field.focus()
       redraw()
     }
-    const id = `ask-${last + 1}`
-    const { title, body: note } = said(label)
+    const id = `ask-${lastKey + 1}`
+    const { title, body: note } = textDialog(label)
     return {
       title,
       look: 'asks',

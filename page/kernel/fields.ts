@@ -4,7 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { html, redraw } from './markup'
 
 /** Writes to a field only when the record's entry has changed, so that a redraw never replaces what somebody is typing. */
-class Bound extends Directive {
+class BoundDirective extends Directive {
   private shown: unknown
 
   render(..._: [record: object, name: string, then: () => unknown]) {
@@ -14,35 +14,36 @@ class Bound extends Directive {
   override update({ element }: ElementPart, [record, name, then]: [object, string, () => unknown]) {
     const field = element as unknown as { value: unknown; checked: boolean; oninput: unknown }
     const entries = record as Record<string, unknown>
-    const own = element.getAttribute('type') === 'checkbox' ? 'checked' : 'value'
+    const property = element.getAttribute('type') === 'checkbox' ? 'checked' : 'value'
     // A select's options are drawn after this: `option` marks the chosen one instead.
-    if (!element.matches('select') && entries[name] !== this.shown) field[own] = this.shown = entries[name] as never
+    if (!element.matches('select') && entries[name] !== this.shown)
+      field[property] = this.shown = entries[name] as never
     field.oninput = () => {
-      entries[name] = this.shown = field[own]
+      entries[name] = this.shown = field[property]
       then()
     }
     return noChange
   }
 }
-const into = directive(Bound)
+const boundDirective = directive(BoundDirective)
 
 /** Binds a field to an entry of a record, both ways: `<input ${bound(record, 'name')} />`. `then` runs after each input. */
 export const bound = <T extends object>(record: T, name: keyof T & string, then: () => unknown = redraw) =>
-  into(record, name, then)
+  boundDirective(record, name, then)
 
-/** An option of a select; `now` is the select's chosen value. */
-export const option = (now: unknown, value: string, label: unknown = value) =>
-  html`<option value=${value} .selected=${live(value === now)}>${label}</option>`
+/** An option of a select; `chosen` is the select's current value. */
+export const option = (chosen: unknown, value: string, label: unknown = value) =>
+  html`<option value=${value} .selected=${live(value === chosen)}>${label}</option>`
 
 /** A labelled checkbox. `field` is what `bound` returns. */
-export const tick = (field: unknown, label: unknown) =>
+export const checkbox = (field: unknown, label: unknown) =>
   html`<label class="row check"><input type="checkbox" ${field} />${label}</label>`
 
 /** The value of the field that an event comes from. */
 export const fieldValue = ({ currentTarget }: Event) => (currentTarget as HTMLInputElement).value
 
 /** For a form's submit event: the trimmed values of its fields, by their names. */
-export const typedIn = ({ currentTarget }: Event): Record<string, string> =>
+export const formValues = ({ currentTarget }: Event): Record<string, string> =>
   Object.fromEntries(
     Array.from(new FormData(currentTarget as HTMLFormElement), ([name, value]) => [name, String(value).trim()]),
   )

@@ -1,4 +1,4 @@
-import { begin, reading, settled, stored } from './database'
+import { beginTransaction, resultOf, storeForReading, whenStored } from './database'
 
 /** The bytes of a thread's file. */
 interface FileRecord {
@@ -13,9 +13,9 @@ interface FileRecord {
 export const fileStorage = {
   async save(id: string, data: FileRecord['data'], meta: FileRecord['meta']) {
     try {
-      const transaction = await begin('files', 'readwrite')
+      const transaction = await beginTransaction('files', 'readwrite')
       transaction.objectStore('files').put({ id, data, meta, savedAt: Date.now() } satisfies FileRecord)
-      await stored(transaction)
+      await whenStored(transaction)
     } catch (error) {
       if (!(data instanceof Blob) || (error as DOMException).name === 'QuotaExceededError') throw error
       // Safari's private windows can't store blobs, but they do store buffers.
@@ -24,7 +24,7 @@ export const fileStorage = {
     return { id }
   },
   async load(id: string): Promise<FileRecord | null> {
-    return (await settled((await reading('files')).get(id))) ?? null
+    return (await resultOf((await storeForReading('files')).get(id))) ?? null
   },
   async getFile(id: string): Promise<Blob | null> {
     const record = await fileStorage.load(id)
@@ -33,9 +33,9 @@ export const fileStorage = {
     return new Blob([bytes], { type: record.meta?.type ?? '' })
   },
   async delete(id: string) {
-    const transaction = await begin('files', 'readwrite')
+    const transaction = await beginTransaction('files', 'readwrite')
     transaction.objectStore('files').delete(id)
-    await stored(transaction)
+    await whenStored(transaction)
     return { id, deleted: true }
   },
 }

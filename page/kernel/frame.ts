@@ -1,8 +1,8 @@
 import './frame.css'
-import { dialogs, overlayOpens } from './dialog'
+import { dialogs, emitOverlayOpen } from './dialog'
 import { icon, iconButton } from './icon'
-import { forget, keep, kept } from './kept'
 import { t } from './language'
+import { readLocal, removeLocal, writeLocal } from './local-storage'
 import { html, redraw } from './markup'
 import { newResizer } from './resizer'
 import { screens } from './screen'
@@ -17,7 +17,7 @@ declare module './state' {
 }
 const PANEL = 'velmora-right-panel'
 /** `panel` is 'closed' if the person has closed the right panel of a wide window. */
-const own = deviceState({ drawer: '', panel: kept(PANEL) })
+const moduleState = deviceState({ drawer: '', panel: readLocal(PANEL) })
 
 /** Parts of the frame that several features fill. */
 export const frame = {
@@ -38,19 +38,19 @@ const rightEdge = newResizer({
   key: 'velmora-w-right',
   panel: '.right',
   property: '--right-width',
-  own: 420,
+  defaultWidth: 420,
   least: 240,
   most: 820,
 })
 // Earlier versions let people resize the sidebar too.
-forget('velmora-w-sidebar')
+removeLocal('velmora-w-sidebar')
 
-const showsPanel = () => own.panel !== 'closed'
+const showsPanel = () => moduleState.panel !== 'closed'
 
 const togglePanel = () => {
   if (isMobileLayout()) return openRightDrawer()
-  own.panel = showsPanel() ? 'closed' : 'open'
-  keep(PANEL, own.panel)
+  moduleState.panel = showsPanel() ? 'closed' : 'open'
+  writeLocal(PANEL, moduleState.panel)
   redraw()
 }
 
@@ -69,15 +69,15 @@ for (const layout of [narrow, phone]) {
 /** Where the focus was when a drawer opened. */
 let opener: HTMLElement | null = null
 
-const slide = (side: 'left' | 'right') => {
+const openDrawer = (side: 'left' | 'right') => {
   if (!isMobileLayout()) return
   opener = document.activeElement as HTMLElement | null
   state.drawer = side
-  overlayOpens()
+  emitOverlayOpen()
   redraw(() => document.querySelector<HTMLElement>(side === 'left' ? '.side' : '.right')?.focus())
 }
-export const openLeftDrawer = () => slide('left')
-export const openRightDrawer = () => slide('right')
+export const openLeftDrawer = () => openDrawer('left')
+export const openRightDrawer = () => openDrawer('right')
 export const closeDrawers = () => {
   if (!state.drawer) return
   state.drawer = ''
@@ -103,7 +103,7 @@ export const page = () => {
   const right = screen?.right && (isMobileLayout() || showsPanel()) ? screen.right : undefined
   const beside = screen?.beside?.()
   const panel = right || beside
-  const panelLabel = t(screen?.opensRight?.label ?? (isMobileLayout() ? 'Abrir painel' : 'Painel da direita'))
+  const panelLabel = t(screen?.rightButton?.label ?? (isMobileLayout() ? 'Abrir painel' : 'Painel da direita'))
   // Empty pieces stay in the list: without them, lit-html would recreate the others whenever one comes or goes.
   const cover = pieces(frame.cover)
   return html`
@@ -129,11 +129,11 @@ export const page = () => {
         <div class="row corner">
           ${
             screen?.right &&
-            iconButton(screen.opensRight?.icon ?? 'panel-right', panelLabel, togglePanel, {
+            iconButton(screen.rightButton?.icon ?? 'panel-right', panelLabel, togglePanel, {
               expanded: !!right && !isMobileLayout(),
             })
           }
-          ${screen?.isWhole ? '' : pieces(frame.corner)}
+          ${screen?.isCornerHidden ? '' : pieces(frame.corner)}
         </div>
       </header>
       <main class="main" ?inert=${!!state.drawer}>${screen?.main()}</main>

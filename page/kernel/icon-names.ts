@@ -1,7 +1,7 @@
 import type { IconName } from './icon'
 
 /** Icons that old data names with the prefix "fa-", and that are called the same without it. */
-const KEPT = `
+const UNCHANGED = `
   folder folder-open folder-plus folder-tree user users user-plus briefcase heart lightbulb rocket palette code
   book music camera graduation-cap star file file-image file-code image history clock check circle-check plus
   minus save eye download upload copy pen chevron-down chevron-up chevron-right chevron-left arrow-left archive
@@ -85,10 +85,10 @@ const CHANGED = `
 `
 
 const ICONE_LEGADO: Record<string, string> = {}
-for (const name of KEPT.trim().split(/\s+/)) ICONE_LEGADO[`fa-${name}`] = name
+for (const name of UNCHANGED.trim().split(/\s+/)) ICONE_LEGADO[`fa-${name}`] = name
 for (const line of CHANGED.trim().split('\n')) {
   const [name, ...former] = line.trim().split(' ')
-  for (const one of former) ICONE_LEGADO[`fa-${one}`] = name
+  for (const formerName of former) ICONE_LEGADO[`fa-${formerName}`] = name
 }
 
 /** The present name of an icon that stored data names, however old the data is. */

@@ -21,7 +21,7 @@ export type IconName =
 export const drawings = { ...first }
 
 /** An icon as an HTML string, for code that composes markup as text. */
-export const iconText = (name: IconName, look = '') =>
+export const iconHtml = (name: IconName, look = '') =>
   `<svg class="lucide ${look}" viewBox="0 0 24 24" aria-hidden="true">${drawings[name] ?? ''}</svg>`
 
 /** One template per icon and look, so that the browser parses each drawing once, however often it is on the page. */
@@ -32,7 +32,7 @@ export const icon = (name: IconName, look = '') => {
   const key = `${name} ${look}`
   let template = templates.get(key)
   if (!template) {
-    const strings = [iconText(name, look)]
+    const strings = [iconHtml(name, look)]
     template = html(Object.assign(strings, { raw: strings }))
     templates.set(key, template)
   }
@@ -41,7 +41,7 @@ export const icon = (name: IconName, look = '') => {
 
 export const spinner = () => icon('loader-circle', 'ic-spin')
 
-interface Look {
+interface ButtonOptions {
   /** More classes for the button. */
   look?: string
   /** The tooltip, if it isn't the button's name. */
@@ -52,7 +52,7 @@ interface Look {
   expanded?: boolean
   disabled?: boolean
   /** Whether the button gets the focus when its dialog opens. */
-  first?: boolean
+  autofocus?: boolean
 }
 
 /**
@@ -67,8 +67,8 @@ const buttonOf =
     const key = picture + parts[0]
     let strings = buttons.get(key)
     if (!strings) {
-      const all = parts.map(part => part.replace(/^\s*>/, `>${picture && iconText(picture)}`))
-      strings = Object.assign(all, { raw: all })
+      const texts = parts.map(part => part.replace(/^\s*>/, `>${picture && iconHtml(picture)}`))
+      strings = Object.assign(texts, { raw: texts })
       buttons.set(key, strings)
     }
     return html(strings, ...values)
@@ -79,7 +79,7 @@ export const iconButton = (
   picture: IconName,
   name: string,
   act: (event: MouseEvent) => unknown,
-  { look = '', title = name, pressed, expanded, disabled }: Look = {},
+  { look = '', title = name, pressed, expanded, disabled }: ButtonOptions = {},
 ) => buttonOf(picture)`<button
   class="icon ${look}"
   type="button"
@@ -101,12 +101,12 @@ export const wordButton = (
   act: (event: MouseEvent) => unknown,
   look = '',
   picture: IconName | '' = '',
-  { title, disabled, first }: Look = {},
+  { title, disabled, autofocus }: ButtonOptions = {},
 ) => buttonOf(picture)`<button
   class="btn ${look}"
   type="button"
   title=${title ?? nothing}
-  ?autofocus=${first ?? nothing}
+  ?autofocus=${autofocus ?? nothing}
   ?disabled=${disabled ?? nothing}
   @click=${act}
 >${words}</button>`

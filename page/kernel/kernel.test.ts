@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { iconeLucide } from './icon-names'
 import { i18nDetect, setLanguage, t } from './language'
 import { state } from './state'
+import { mapTexts } from './template-texts'
 import { escapeHtml } from './text'
-import { mapTexts } from './texts'
 
 const upper = (...strings: string[]) => mapTexts(strings, text => text.toUpperCase()).join('¦')
 

@@ -1,8 +1,8 @@
 import titles from 'virtual:words/titles'
-import { parsed } from '../../common/json'
-import { newNotice } from '../../common/notice'
-import { filled } from '../../common/text'
-import { keep, kept } from './kept'
+import { newEvent } from '../../common/event'
+import { parseJson } from '../../common/json'
+import { fillPlaces } from '../../common/text'
+import { readLocal, writeLocal } from './local-storage'
 import { deviceState, state } from './state'
 
 declare module './state' {
@@ -40,50 +40,51 @@ const files: Record<string, () => Promise<{ default: Words }>> = {
 const loaded: Record<string, Words> = { pt: {} }
 
 /** The translation of exactly this Portuguese text, if there is one. */
-export const wordFor = (pt: string): string | undefined => {
+export const translationOf = (pt: string): string | undefined => {
   const words = loaded[state.i18nLang] ?? {}
   // `hasOwn`, since somebody's own text may be "constructor".
   return (Object.hasOwn(words, pt) && words[pt]) || undefined
 }
 
 /** Translates a Portuguese text and fills in its `{values}`. */
-export const t = (pt: string, values?: Record<string, unknown>) => filled(wordFor(pt) ?? pt, values)
+export const t = (pt: string, values?: Record<string, unknown>) => fillPlaces(translationOf(pt) ?? pt, values)
 
 /** A Portuguese text as data, to be stored and translated whenever it is shown. Its values may be such texts, too. */
-export interface Said {
+export interface Translatable {
   text: string
-  values?: Record<string, string | number | Said>
+  values?: Record<string, string | number | Translatable>
 }
 
 /**
- * Checks a `Said` that another person's device sent. Real ones have at most ten values, each used at most twice: without these
- * limits, a few nested ones could grow into an endless text.
+ * Checks a `Translatable` that another person's device sent. Real ones have at most ten values, each used at most twice: without
+ * these limits, a few nested ones could grow into an endless text.
  */
-export const isSaid = (told: unknown, depth = 5): told is Said => {
-  const { text, values = {} } = (told ?? {}) as Said
+export const isTranslatable = (input: unknown, depth = 5): input is Translatable => {
+  const { text, values = {} } = (input ?? {}) as Translatable
   if (typeof text !== 'string' || !values || !depth) return false
-  const all = Object.entries(values)
-  if (all.length > 10) return false
-  return all.every(
+  const entries = Object.entries(values)
+  if (entries.length > 10) return false
+  return entries.every(
     ([name, value]) =>
-      text.split(`{${name}}`).length <= 3 && (['string', 'number'].includes(typeof value) || isSaid(value, depth - 1)),
+      text.split(`{${name}}`).length <= 3 &&
+      (['string', 'number'].includes(typeof value) || isTranslatable(value, depth - 1)),
   )
 }
 
-export const say = ({ text, values = {} }: Said): string => {
-  const form = wordFor(text) ?? text
-  const inForm = ([name, value]: [string, string | number | Said]) => {
+export const translate = ({ text, values = {} }: Translatable): string => {
+  const sentence = translationOf(text) ?? text
+  const translateValue = ([name, value]: [string, string | number | Translatable]) => {
     if (typeof value !== 'object') return [name, value]
     // The sentence around the value brings its own full stop.
-    const isClosed = form.includes(`{${name}}.`) || form.includes(`{${name}}。`)
-    return [name, isClosed ? say(value).replace(/[.。]$/, '') : say(value)]
+    const hasFullStop = sentence.includes(`{${name}}.`) || sentence.includes(`{${name}}。`)
+    return [name, hasFullStop ? translate(value).replace(/[.。]$/, '') : translate(value)]
   }
-  return filled(form, Object.fromEntries(Object.entries(values).map(inForm)))
+  return fillPlaces(sentence, Object.fromEntries(Object.entries(values).map(translateValue)))
 }
 
 /** An error with a translated message. Its `words` are for those who store it and translate it again later. */
-export const failure = (text: string, values?: Said['values']) =>
-  Object.assign(new Error(say({ text, values })), { words: { text, values } as Said })
+export const translatedError = (text: string, values?: Translatable['values']) =>
+  Object.assign(new Error(translate({ text, values })), { words: { text, values } as Translatable })
 
 export const i18nLocale = () => `${state.i18nLang}-${state.i18nCountry}`
 
@@ -92,36 +93,36 @@ const PREFERENCE = 'velmora-lang'
 /** The browser's language and country. Portuguese stands in for languages that we lack, with the country if we know it. */
 export const i18nDetect = (preferred = navigator.languages?.[0] || navigator.language || 'pt-BR') => {
   const [language, region = ''] = preferred.split('-')
-  const known = I18N_LANGS.find(one => one.code === language) ?? I18N_LANGS[0]
+  const supported = I18N_LANGS.find(one => one.code === language) ?? I18N_LANGS[0]
   const country = region.toUpperCase()
-  return { lang: known.code, country: I18N_COUNTRIES.includes(country) ? country : known.country }
+  return { lang: supported.code, country: I18N_COUNTRIES.includes(country) ? country : supported.country }
 }
 
 /** Applies the language chosen on this device, or else the browser's, and loads its translations. */
 export const i18nLoadPref = async () => {
-  const saved = parsed<{ lang?: string; country?: string }>(kept(PREFERENCE))
+  const saved = parseJson<{ lang?: string; country?: string }>(readLocal(PREFERENCE))
   const detected = i18nDetect()
   await setLanguage(saved?.lang || detected.lang, saved?.country || detected.country)
 }
 
 /** Without storage the browser's language is detected again at the next start. */
 export const i18nSavePref = () => {
-  keep(PREFERENCE, JSON.stringify({ lang: state.i18nLang, country: state.i18nCountry }))
+  writeLocal(PREFERENCE, JSON.stringify({ lang: state.i18nLang, country: state.i18nCountry }))
 }
 
-const changes = newNotice()
+const changes = newEvent()
 
 /** Adds a listener for changes of the language or country. */
-export const onLanguage = changes.on
+export const onLanguageChange = changes.on
 
-let asked = 0
+let languageCalls = 0
 
 /**
  * Changes the language and country of the page, without saving them; an absent one stays as it is. Of several calls the last one
  * wins, whichever translations arrive first.
  */
 export const setLanguage = async (lang?: string | null, country?: string | null) => {
-  const mine = ++asked
+  const call = ++languageCalls
   const next = lang || state.i18nLang
   if (!loaded[next] && files[next]) {
     try {
@@ -131,7 +132,8 @@ export const setLanguage = async (lang?: string | null, country?: string | null)
     }
   }
   // Stop if nothing changes: recreating every element of the page would only disturb the person.
-  if (mine !== asked || (next === state.i18nLang && (country || state.i18nCountry) === state.i18nCountry)) return
+  if (call !== languageCalls || (next === state.i18nLang && (country || state.i18nCountry) === state.i18nCountry))
+    return
   state.i18nLang = next
   state.i18nCountry = country || state.i18nCountry
   document.documentElement.lang = i18nLocale()
@@ -159,16 +161,16 @@ export const fmtDateTime = (time: number | Date) => {
 }
 
 /** Caches a formatter until the language changes, since creating one takes longer than a hundred uses. */
-export const inLocale = <Writer>(make: (locale: string) => Writer) => {
-  let kept: { locale: string; writer: Writer } | undefined
+export const cachedPerLocale = <Writer>(create: (locale: string) => Writer) => {
+  let cached: { locale: string; writer: Writer } | undefined
   return () => {
     const locale = i18nLocale()
-    if (kept?.locale !== locale) kept = { locale, writer: make(locale) }
-    return kept.writer
+    if (cached?.locale !== locale) cached = { locale, writer: create(locale) }
+    return cached.writer
   }
 }
 
-const numbers = inLocale(locale =>
+const numbers = cachedPerLocale(locale =>
   [0, 1, 2].map(
     digits => new Intl.NumberFormat(locale, { minimumFractionDigits: digits, maximumFractionDigits: digits }),
   ),

@@ -4,17 +4,17 @@ import { AsyncDirective, directive } from 'lit-html/async-directive.js'
 import type { ElementPart } from 'lit-html/directive.js'
 import { draw, html } from './markup'
 
-const watched = new WeakMap<Element, Near>()
+const watched = new WeakMap<Element, NearDirective>()
 const watchers = new WeakMap<Element, IntersectionObserver>()
 
 /** One observer per scroller, shared by all elements in it. */
 const watcherIn = (root: Element) => {
   let watcher = watchers.get(root)
   if (!watcher) {
-    const tell = (entries: IntersectionObserverEntry[]) => {
-      for (const { target, isIntersecting } of entries) watched.get(target)?.move(isIntersecting)
+    const update = (entries: IntersectionObserverEntry[]) => {
+      for (const { target, isIntersecting } of entries) watched.get(target)?.setNear(isIntersecting)
     }
-    watcher = new IntersectionObserver(tell, { root, rootMargin: '900px 0px' })
+    watcher = new IntersectionObserver(update, { root, rootMargin: '900px 0px' })
     watchers.set(root, watcher)
   }
   return watcher
@@ -24,7 +24,7 @@ const watcherIn = (root: Element) => {
  * Draws the content of an element only while it is near the visible area: `<div ${whenNear(view, atOnce)}>`, inside a `.scroller`
  * or a dialog. Otherwise it is empty, and a style has to keep its height. While it has the focus, it isn't emptied.
  */
-class Near extends AsyncDirective {
+class NearDirective extends AsyncDirective {
   private element?: HTMLElement
   private watcher?: IntersectionObserver
   private near = false
@@ -54,7 +54,7 @@ class Near extends AsyncDirective {
     this.watcher.observe(this.element!)
   }
 
-  move(near: boolean) {
+  setNear(near: boolean) {
     if (near === this.near || (!near && this.element!.contains(document.activeElement))) return
     this.near = near
     this.show()
@@ -68,28 +68,28 @@ class Near extends AsyncDirective {
     this.watcher?.unobserve(this.element!)
   }
 }
-export const whenNear = directive(Near)
+export const whenNear = directive(NearDirective)
 
-const BLOCK = 40
+const ROWS_PER_PART = 40
 
 /** Splits a list, which may have thousands of rows, into parts that are drawn only near the visible area. */
-const inParts = <T>(all: T[], row: (one: T) => unknown, part: (rows: number, view: unknown) => unknown) =>
-  Array.from({ length: Math.ceil(all.length / BLOCK) }, (_, at) => {
-    const some = all.slice(at * BLOCK, (at + 1) * BLOCK)
+const inParts = <T>(items: T[], row: (one: T) => unknown, part: (rows: number, view: unknown) => unknown) =>
+  Array.from({ length: Math.ceil(items.length / ROWS_PER_PART) }, (_, at) => {
+    const group = items.slice(at * ROWS_PER_PART, (at + 1) * ROWS_PER_PART)
     return part(
-      some.length,
-      whenNear(() => html`${some.map(row)}`, at === 0),
+      group.length,
+      whenNear(() => html`${group.map(row)}`, at === 0),
     )
   })
 
 /** A long list, each row a `<li>` of about `height` pixels. */
-export const longList = <T>(all: T[], height: number, row: (one: T) => unknown) =>
-  inParts(all, row, (rows, view) => html`<ul class="long-list" style="--height: ${rows * height}px" ${view}></ul>`)
+export const longList = <T>(items: T[], height: number, row: (one: T) => unknown) =>
+  inParts(items, row, (rows, view) => html`<ul class="long-list" style="--height: ${rows * height}px" ${view}></ul>`)
 
 /** The rows of a long table. Its style has to set `--row`, the height of each. */
-export const longRows = <T>(all: T[], row: (one: T) => unknown) =>
+export const longRows = <T>(items: T[], row: (one: T) => unknown) =>
   inParts(
-    all,
+    items,
     row,
     (rows, view) => html`<tbody class="long-list" style="--height: calc(${rows} * var(--row))" ${view}></tbody>`,
   )

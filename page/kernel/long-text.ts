@@ -3,7 +3,7 @@ import { guard } from 'lit-html/directives/guard.js'
 import { html } from './markup'
 
 /** The number of characters that a browser lays out without a noticeable delay. */
-const SHORT = 8000
+const MAX_UNSPLIT_CHARS = 8000
 /** Pieces of whole lines, up to 4,000 characters together. Only a longer line is split, and never within a character. */
 const PIECES = /.{0,3999}\n|.{1,4000}/gsu
 
@@ -15,7 +15,7 @@ const rowsOf = (piece: string) => Math.ceil(piece.length / 100) + piece.split('\
  * visible, since some hundred thousand characters without a space can freeze a browser for minutes. Copying gives the exact text.
  */
 export const longText = (text = '') =>
-  text.length <= SHORT
+  text.length <= MAX_UNSPLIT_CHARS
     ? text
     : guard([text], () =>
         text.match(PIECES)!.map(piece => html`<span class="piece" style="--rows: ${rowsOf(piece)}">${piece}</span>`),

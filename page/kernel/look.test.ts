@@ -37,7 +37,7 @@ const isNamed = (element: string): boolean => {
 // To hide text by such a rule, set `--words`: the text inherits it, and uses it as its `display`.
 test(':has, :hover and :focus-within restyle only few elements, so that long answers stay fast', () => {
   const sheets = (readdirSync('page', { recursive: true }) as string[]).filter(file => file.endsWith('.css'))
-  const wide = sheets.flatMap(file => {
+  const tooBroad = sheets.flatMap(file => {
     const found: string[] = []
     parse(readFileSync(`page/${file}`, 'utf8')).walkRules(rule => {
       for (const selector of selectorsOf(rule)) {
@@ -48,5 +48,5 @@ test(':has, :hover and :focus-within restyle only few elements, so that long ans
     })
     return found
   })
-  expect(wide).toEqual([])
+  expect(tooBroad).toEqual([])
 })

@@ -1,14 +1,14 @@
 import { html as litHtml, render, type TemplateResult } from 'lit-html'
 import { keepingFocus } from './focus'
-import { onLanguage, wordFor } from './language'
+import { onLanguageChange, translationOf } from './language'
 import { state } from './state'
-import { mapTexts } from './texts'
+import { mapTexts } from './template-texts'
 
 export { nothing } from 'lit-html'
 export type { TemplateResult }
 
 let translated = new WeakMap<TemplateStringsArray, TemplateStringsArray>()
-onLanguage(() => {
+onLanguageChange(() => {
   translated = new WeakMap()
 })
 
@@ -20,7 +20,7 @@ export const html = (strings: TemplateStringsArray, ...values: unknown[]): Templ
   if (state.i18nLang === 'pt') return litHtml(strings, ...values)
   let words = translated.get(strings)
   if (!words) {
-    const texts = mapTexts(strings, wordFor)
+    const texts = mapTexts(strings, translationOf)
     words = Object.assign(texts, { raw: texts }) as unknown as TemplateStringsArray
     translated.set(strings, words)
   }
@@ -38,18 +38,18 @@ export const markupOf = (view: unknown): string => {
 }
 
 let root: { end: Comment; view: () => unknown } | null = null
-let waiting = false
+let isRedrawPending = false
 const after: (() => void)[] = []
 
 /** Sets the view that `redraw` draws. */
-export const setScreen = (view: () => unknown) => {
+export const setRootView = (view: () => unknown) => {
   // Elements behind this comment node, such as a toast, aren't the view's: they survive when a change of language recreates it.
   root = { end: document.body.appendChild(new Comment()), view }
   redrawNow()
 }
 
 export const redrawNow = () => {
-  waiting = false
+  isRedrawPending = false
   if (root) {
     const { end, view } = root
     keepingFocus(() => render(view(), document.body, { renderBefore: end }))
@@ -63,10 +63,10 @@ export const redrawNow = () => {
  */
 export const redraw = (then?: () => void) => {
   if (then) after.push(then)
-  if (waiting || !root) return
-  waiting = true
+  if (isRedrawPending || !root) return
+  isRedrawPending = true
   if (document.hidden) setTimeout(redrawNow, 30)
-  else requestAnimationFrame(() => waiting && redrawNow())
+  else requestAnimationFrame(() => isRedrawPending && redrawNow())
 }
 
 /** Forms never navigate: their submit handlers do the work. */
@@ -76,12 +76,12 @@ globalThis.addEventListener?.('submit', event => event.preventDefault(), true)
  * Applies pending changes before a key is handled, so that a letter reaches the field that the last key or click opened. Enter
  * doesn't wait for them: it must only press what the person could see.
  */
-globalThis.addEventListener?.('keydown', ({ key }) => waiting && key !== 'Enter' && redrawNow(), true)
+globalThis.addEventListener?.('keydown', ({ key }) => isRedrawPending && key !== 'Enter' && redrawNow(), true)
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 
-/** Elements by names that they keep when they are recreated: their record's id, their attributes, and a counter for equals. */
-const named = <T extends Element>(elements: Iterable<T>) => {
+/** Elements by names that they keep when recreated: their record's id, their attributes, and a number if some are equal. */
+const elementsByName = <T extends Element>(elements: Iterable<T>) => {
   const times = new Map<string, number>()
   return new Map(
     [...elements].map(element => {
@@ -99,26 +99,27 @@ const named = <T extends Element>(elements: Iterable<T>) => {
  */
 const redrawInLanguage = () => {
   if (!root) return
-  const fields = () => named(document.body.querySelectorAll<Field>('input:not([type=file]), textarea, select'))
+  const fields = () => elementsByName(document.body.querySelectorAll<Field>('input:not([type=file]), textarea, select'))
   const typed = [...fields()].map(([name, { value }]) => ({ name, value }))
   const focused = [...fields()].find(([, field]) => field === document.activeElement)?.[0]
-  const scrolled = [...named(document.body.querySelectorAll('*'))].flatMap(([name, { scrollTop }]) =>
+  const scrolled = [...elementsByName(document.body.querySelectorAll('*'))].flatMap(([name, { scrollTop }]) =>
     scrollTop ? [{ name, scrollTop }] : [],
   )
   redrawNow()
-  const now = fields()
+  const newFields = fields()
   for (const { name, value } of typed) {
-    const field = now.get(name)
+    const field = newFields.get(name)
     // The values of a select's options may be translated texts: setting an unknown one would leave nothing chosen.
-    const offers = !(field instanceof HTMLSelectElement) || [...field.options].some(option => option.value === value)
-    if (field && offers && field.value !== value) field.value = value
+    const acceptsValue =
+      !(field instanceof HTMLSelectElement) || [...field.options].some(option => option.value === value)
+    if (field && acceptsValue && field.value !== value) field.value = value
   }
-  if (focused) now.get(focused)?.focus()
-  const all = scrolled.length ? named(document.body.querySelectorAll('*')) : null
+  if (focused) newFields.get(focused)?.focus()
+  const elements = scrolled.length ? elementsByName(document.body.querySelectorAll('*')) : null
   for (const { name, scrollTop } of scrolled) {
-    const element = all!.get(name)
+    const element = elements!.get(name)
     if (element) element.scrollTop = scrollTop
   }
 }
 
-onLanguage(redrawInLanguage)
+onLanguageChange(redrawInLanguage)

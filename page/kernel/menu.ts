@@ -6,23 +6,23 @@ interface Menu {
   toggle(to?: boolean): void
 }
 
-/** `place` is the selector of the element that holds both the button and its menu. */
-export const newMenu = (place: string): Menu => {
+/** `selector` finds the element that holds both the button and its menu. */
+export const newMenu = (selector: string): Menu => {
   const menu: Menu = {
     open: false,
     toggle(to = !menu.open) {
       if (menu.open === to) return
       // Move the focus back to the button, before the focused entry disappears.
-      if (!to) document.activeElement?.closest(place)?.querySelector<HTMLElement>('[aria-expanded]')?.focus()
+      if (!to) document.activeElement?.closest(selector)?.querySelector<HTMLElement>('[aria-expanded]')?.focus()
       menu.open = to
       redraw()
     },
   }
-  const elsewhere = ({ target }: Event) => {
-    if (menu.open && !(target as Element).closest?.(place)) menu.toggle(false)
+  const closeUnlessInside = ({ target }: Event) => {
+    if (menu.open && !(target as Element).closest?.(selector)) menu.toggle(false)
   }
-  addEventListener('click', elsewhere)
-  addEventListener('focusin', elsewhere)
+  addEventListener('click', closeUnlessInside)
+  addEventListener('focusin', closeUnlessInside)
   addEventListener('keydown', event => {
     if (event.key === 'Escape') menu.toggle(false)
   })

@@ -35,11 +35,11 @@ const fitText = (field: HTMLElement) => {
 let sizes: ResizeObserver | undefined
 
 /** Makes a field grow with its text where the browser lacks `field-sizing`, as Firefox and Safari of 2025 do. */
-export const showWhole = (field?: Element) => {
+export const growWithText = (field?: Element) => {
   if (!(field instanceof HTMLElement) || CSS.supports('field-sizing', 'content')) return
-  sizes ??= new ResizeObserver(all =>
+  sizes ??= new ResizeObserver(entries =>
     requestAnimationFrame(() => {
-      for (const { target } of all) fitText(target as HTMLElement)
+      for (const { target } of entries) fitText(target as HTMLElement)
     }),
   )
   // A scroll bar would take room from the text.

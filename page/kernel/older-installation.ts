@@ -1,19 +1,19 @@
-import { deleteDatabase, hasDatabase, hasWorked, reading, settled } from './database'
-import { forget, keep, kept } from './kept'
-import { strayKeys } from './refused'
+import { deleteDatabase, hasDatabase, hasOpenedDatabase, resultOf, storeForReading } from './database'
+import { readLocal, removeLocal, writeLocal } from './local-storage'
+import { strayKeys } from './strays'
 
 const INSTALL_KEY = 'velmora-install'
 const INSTALL_MARK = 'orvexa-app26-v3'
 const PROBE = 'vx_probe'
 
 /** Whether nothing was ever stored here. Creating the database takes many seconds on a busy disk: don't wait for an empty one. */
-export const isUntouched = async () => !hasWorked() && !strayKeys().length && !(await hasDatabase())
+export const isFirstVisit = async () => !hasOpenedDatabase() && !strayKeys().length && !(await hasDatabase())
 
-const isMarked = () => kept(INSTALL_KEY) === INSTALL_MARK
+const isMarked = () => readLocal(INSTALL_KEY) === INSTALL_MARK
 
 /** Whether any stored data is this program's: only its keys begin with "pendrel-cards:" or contain a slash. */
 const isOurs = async (isStored: boolean) => {
-  const stored = isStored ? await settled((await reading('kv')).getAllKeys()) : []
+  const stored = isStored ? await resultOf((await storeForReading('kv')).getAllKeys()) : []
   return [...stored, ...strayKeys()].some(key => /^pendrel-cards:|\//.test(`${key}`))
 }
 
@@ -23,12 +23,12 @@ const isOurs = async (isStored: boolean) => {
  * the mark alone. Returns whether settings in local storage were deleted.
  */
 export const resetForeignInstall = async (): Promise<boolean> => {
-  if (isMarked() || !keep(PROBE, '1') || kept(PROBE) !== '1') return false
-  forget(PROBE)
+  if (isMarked() || !writeLocal(PROBE, '1') || readLocal(PROBE) !== '1') return false
+  removeLocal(PROBE)
   const isStored = await hasDatabase()
   try {
     if (await isOurs(isStored)) {
-      keep(INSTALL_KEY, INSTALL_MARK)
+      writeLocal(INSTALL_KEY, INSTALL_MARK)
       return false
     }
   } catch (error) {

@@ -10,8 +10,8 @@ test.each([
   ['#12', ''],
   [7, ''],
   [undefined, ''],
-])('the colour %s of another person counts as "%s"', (given, colour) => {
-  expect(coopSafeColor(given)).toBe(colour)
+])('the colour %s of another person counts as "%s"', (value, colour) => {
+  expect(coopSafeColor(value)).toBe(colour)
 })
 
 test.each([
@@ -22,8 +22,8 @@ test.each([
   ['data:image/png;base64,AAAA', null],
   ['javascript:alert(1)', null],
   [{}, null],
-])('the photo %s of another person counts as %s', (given, address) => {
-  expect(coopSafeUrl(given)).toBe(address)
+])('the photo %s of another person counts as %s', (value, address) => {
+  expect(coopSafeUrl(value)).toBe(address)
 })
 
 test.each([

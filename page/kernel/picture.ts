@@ -1,12 +1,12 @@
 /** A JPEG whose longer side has at most `side` pixels, or one that is cropped to a square of that size. */
-interface Wanted {
+interface JpegOptions {
   side: number
   quality: number
   isSquare?: boolean
 }
 
 /** A smaller copy of any picture that the browser can show. Rejects for other files. */
-export const smallerPicture = async (file: Blob, { side, quality, isSquare }: Wanted): Promise<Blob> => {
+export const smallerPicture = async (file: Blob, { side, quality, isSquare }: JpegOptions): Promise<Blob> => {
   const picture = new Image()
   picture.src = URL.createObjectURL(file)
   try {
@@ -30,9 +30,9 @@ export const smallerPicture = async (file: Blob, { side, quality, isSquare }: Wa
 }
 
 /** Every model API accepts these formats, up to this size in bytes; the models themselves scale larger pictures down. */
-const COMMON = /^image\/(png|jpeg|webp|gif)$/
-const LARGEST = 2_000_000
+const ACCEPTED_TYPES = /^image\/(png|jpeg|webp|gif)$/
+const MAX_BYTES = 2_000_000
 
 /** The picture itself if every model API accepts it, or else a smaller JPEG. */
 export const pictureForModels = (file: Blob) =>
-  COMMON.test(file.type) && file.size <= LARGEST ? file : smallerPicture(file, { side: 2048, quality: 0.9 })
+  ACCEPTED_TYPES.test(file.type) && file.size <= MAX_BYTES ? file : smallerPicture(file, { side: 2048, quality: 0.9 })

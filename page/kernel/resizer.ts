@@ -1,5 +1,5 @@
 import './resizer.css'
-import { forget, keep, kept } from './kept'
+import { readLocal, removeLocal, writeLocal } from './local-storage'
 import { html, redraw } from './markup'
 import { deviceState } from './state'
 
@@ -15,26 +15,26 @@ interface Resizable {
   /** The CSS property that sets its width. */
   property: string
   /** Its default width in most windows, in px. */
-  own: number
+  defaultWidth: number
   least: number
   most: number
 }
 const STEP = 16
 
 /** Creates the divider at the left edge of a panel, for dragging. */
-export const newResizer = ({ key, panel, property, own, least, most }: Resizable) => {
-  const within = (width: number) => Math.round(Math.min(most, Math.max(least, width)))
-  const saved = Number(kept(key))
-  panelWidths[key] = saved ? within(saved) : null
+export const newResizer = ({ key, panel, property, defaultWidth, least, most }: Resizable) => {
+  const clamp = (width: number) => Math.round(Math.min(most, Math.max(least, width)))
+  const saved = Number(readLocal(key))
+  panelWidths[key] = saved ? clamp(saved) : null
 
   const resize = (width: number | null) => {
-    panelWidths[key] = width && within(width)
+    panelWidths[key] = width && clamp(width)
     redraw()
   }
   const store = () => {
     const width = panelWidths[key]
-    if (width) keep(key, `${width}`)
-    else forget(key)
+    if (width) writeLocal(key, `${width}`)
+    else removeLocal(key)
   }
   const shownWidth = () => document.querySelector<HTMLElement>(panel)!.offsetWidth
 
@@ -51,7 +51,7 @@ export const newResizer = ({ key, panel, property, own, least, most }: Resizable
     }
   }
   /** Keeps Safari from selecting the text that the pointer passes. */
-  const markNothing = (event: MouseEvent) => {
+  const preventSelection = (event: MouseEvent) => {
     event.preventDefault()
     ;(event.currentTarget as HTMLElement).focus()
   }
@@ -59,7 +59,7 @@ export const newResizer = ({ key, panel, property, own, least, most }: Resizable
     if (!(event.currentTarget as HTMLElement).hasPointerCapture(event.pointerId)) return
     if (event.clientX !== from.x) resize(from.width - (event.clientX - from.x) / from.scale)
   }
-  const press = ({ key }: KeyboardEvent) => {
+  const resizeByKey = ({ key }: KeyboardEvent) => {
     if (key !== 'ArrowLeft' && key !== 'ArrowRight') return
     resize(shownWidth() + (key === 'ArrowLeft' ? STEP : -STEP))
     store()
@@ -79,15 +79,15 @@ export const newResizer = ({ key, panel, property, own, least, most }: Resizable
       aria-orientation="vertical"
       aria-valuemin=${least}
       aria-valuemax=${most}
-      aria-valuenow=${panelWidths[key] ?? own}
+      aria-valuenow=${panelWidths[key] ?? defaultWidth}
       aria-label="Arraste para redimensionar"
       title="Arraste para redimensionar"
       @pointerdown=${grab}
-      @mousedown=${markNothing}
+      @mousedown=${preventSelection}
       @pointermove=${drag}
       @lostpointercapture=${store}
       @dblclick=${reset}
-      @keydown=${press}
+      @keydown=${resizeByKey}
     ></div>`,
   }
 }

@@ -11,13 +11,13 @@ interface Screen extends Row {
   /** The right panel; a screen without one takes the whole width. */
   right?: () => unknown
   /** The icon and label of the button that opens the right panel, where the usual ones don't fit. */
-  opensRight?: { icon: IconName; label: string }
+  rightButton?: { icon: IconName; label: string }
   /** Another panel, which takes the place of `right` while that is closed. Returns nothing while the screen has closed it. */
   beside?: () => unknown
   /** Replaces the usual content of the sidebar. */
   side?: () => unknown
   /** Hides what features add to the corner of the top bar. */
-  isWhole?: true
+  isCornerHidden?: true
   /** A class of the whole frame. */
   look?: string
   /** Called when the screen is shown, and `leave` when another one replaces it. */
@@ -38,9 +38,9 @@ export const screens = newTable<Screen>()
 /** Switches to a screen. It doesn't change which thread is open. */
 export const showScreen = (name: string) => {
   if (name !== state.view) {
-    const left = screens.get(state.view)
+    const previous = screens.get(state.view)
     state.view = name
-    left?.leave?.()
+    previous?.leave?.()
     screens.get(name)?.enter?.()
   }
   redraw()

@@ -14,7 +14,7 @@ export const shortcuts = newTable<
 const isMac = /Mac|iP/.test(navigator.platform)
 
 /** The shortcut as people read it, such as "Ctrl+K". */
-export const keysOf = (key: string) => `${isMac ? '⌘' : 'Ctrl+'}${key.toUpperCase()}`
+export const shortcutText = (key: string) => `${isMac ? '⌘' : 'Ctrl+'}${key.toUpperCase()}`
 
 addEventListener('keydown', event => {
   const { key, ctrlKey, metaKey, shiftKey, altKey } = event

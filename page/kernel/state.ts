@@ -16,24 +16,24 @@ export interface State {}
 
 export const state = {} as State
 
-const beginnings: (() => Partial<State>)[] = []
+const initialStates: (() => Partial<State>)[] = []
 
 /** Adds fields that belong to the device and survive a sign-out. */
 export const deviceState = <Own>(fields: Partial<State> & Own) => Object.assign(state, fields)
 
-/** Adds fields that belong to the signed-in account: a sign-out resets them to what `begin` returns. */
-export const accountState = (begin: () => Partial<State>) => {
-  beginnings.push(begin)
-  Object.assign(state, begin())
+/** Adds fields that belong to the signed-in account: a sign-out resets them to what `initialState` returns. */
+export const accountState = (initialState: () => Partial<State>) => {
+  initialStates.push(initialState)
+  Object.assign(state, initialState())
 }
 
 /** Like `accountState`, for fields that only one module needs: returns them as an object, which is in `state` under `name`. */
-export const ownState = <T extends object>(name: string, begin: () => T): T => {
-  const own = begin()
-  accountState(() => ({ [name]: Object.assign(own, begin()) }))
+export const ownState = <T extends object>(name: string, initialState: () => T): T => {
+  const own = initialState()
+  accountState(() => ({ [name]: Object.assign(own, initialState()) }))
   return own
 }
 
 export const clearAccountState = () => {
-  for (const begin of beginnings) Object.assign(state, begin())
+  for (const initialState of initialStates) Object.assign(state, initialState())
 }

@@ -1,7 +1,16 @@
-import { begin, hasWorked, onOpened, open, reading, settled, stored, transact } from './database'
+import {
+  beginTransaction,
+  hasOpenedDatabase,
+  newTransaction,
+  onDatabaseOpen,
+  open,
+  resultOf,
+  storeForReading,
+  whenStored,
+} from './database'
 import { redraw } from './markup'
-import { forgetOld, forgetStrays, setStray, strayKeys, strayOf, straysOf, TAKEN } from './refused'
 import { deviceState, state } from './state'
+import { forgetOldStrays, forgetStrays, setStray, strayKeys, strayOf, straysOf, TAKEN_KEY } from './strays'
 
 declare module './state' {
   interface State {
@@ -17,25 +26,25 @@ interface KvRecord {
   value: string
 }
 
-const mayRefuse = () => state.isDeviceFull || strayKeys().length > 0
+const hasRefused = () => state.isDeviceFull || strayKeys().length > 0
 
-const bringBack = async () => {
+const retryStrays = async () => {
   for (const key of strayKeys()) await storage.change([key], ([value]) => [value ?? null])
 }
 
-onOpened(async database => {
-  const taken = settled<KvRecord | undefined>(transact(database, 'kv').objectStore('kv').get(TAKEN))
-  forgetOld((await taken.catch(() => undefined))?.value)
-  void bringBack()
+onDatabaseOpen(async database => {
+  const taken = resultOf<KvRecord | undefined>(newTransaction(database, 'kv').objectStore('kv').get(TAKEN_KEY))
+  forgetOldStrays((await taken.catch(() => undefined))?.value)
+  void retryStrays()
 })
 
 /** How long after the last refusal the database is tried again, in ms. */
-const RETRY_AFTER = 15_000
+const RETRY_AFTER_MS = 15_000
 let retryTimer: ReturnType<typeof setTimeout> | undefined
 
 const isFull = (error: unknown) => (error as Error | null)?.name === 'QuotaExceededError'
 
-const refused = (error: unknown) => {
+const handleRefusal = (error: unknown) => {
   if (isFull(error) && !state.isDeviceFull) {
     state.isDeviceFull = true
     redraw()
@@ -43,27 +52,27 @@ const refused = (error: unknown) => {
   clearTimeout(retryTimer)
   retryTimer = setTimeout(async () => {
     retryTimer = undefined
-    await open().then(bringBack, () => {})
+    await open().then(retryStrays, () => {})
     if (retryTimer || !state.isDeviceFull) return
     state.isDeviceFull = false
     redraw()
-  }, RETRY_AFTER)
+  }, RETRY_AFTER_MS)
 }
 
 /** Whether the disk is too full even for opening the database. Its data isn't lost. */
-export const isLockedUp = () =>
+export const isTooFullToOpen = () =>
   open().then(
     () => false,
     error => {
-      refused(error)
+      handleRefusal(error)
       return isFull(error)
     },
   )
 
 /** Call it when the database has taken these strays or something newer. */
-const settle = (keys: string[], strays: (string | undefined)[]) => {
+const forgetTakenStrays = (keys: string[], strays: (string | undefined)[]) => {
   const value = forgetStrays(keys, strays)
-  if (value) void storage.put([{ key: TAKEN, value }])
+  if (value) void storage.put([{ key: TAKEN_KEY, value }])
 }
 
 /** The current value of a key: a stray is newer than the database's record. Undefined if it was deleted. */
@@ -75,17 +84,17 @@ const startingWith = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uf
  * Reads from the database. Throws if that fails on a device where it has worked before: with an empty result, the next save would
  * overwrite what is stored.
  */
-const ask = async <T>(read: (kv: IDBObjectStore) => Promise<T[]>): Promise<T[]> => {
+const readDatabase = async <T>(read: (kv: IDBObjectStore) => Promise<T[]>): Promise<T[]> => {
   try {
-    return await read(await reading('kv'))
+    return await read(await storeForReading('kv'))
   } catch (error) {
-    refused(error)
-    if (hasWorked()) throw error
+    handleRefusal(error)
+    if (hasOpenedDatabase()) throw error
     return []
   }
 }
 
-const joined = (records: KvRecord[], strays: KvRecord[]) => {
+const mergedByKey = (records: KvRecord[], strays: KvRecord[]) => {
   const found = new Map([...records, ...strays].map(record => [record.key, record]))
   return [...found.values()].sort((a, b) => (a.key < b.key ? -1 : 1))
 }
@@ -141,19 +150,19 @@ export const storage = {
       }
     }
     try {
-      const transaction = await begin('kv', 'readwrite')
-      const done = stored(transaction)
-      // An earlier failure is thrown by what fails first; this only prevents an unhandled rejection.
+      const transaction = await beginTransaction('kv', 'readwrite')
+      const done = whenStored(transaction)
+      // If a step before `await done` fails, nobody handles the rejection of `done`.
       done.catch(() => {})
       const kv = transaction.objectStore('kv')
       const needsBefore = change.length > 0
-      const read = () => Promise.all((needsBefore ? keys : []).map(key => settled<KvRecord | undefined>(kv.get(key))))
+      const read = () => Promise.all((needsBefore ? keys : []).map(key => resultOf<KvRecord | undefined>(kv.get(key))))
       let before = await read()
       // Another window's change of local storage arrives a moment after its transaction: reading again waits for that.
-      if (mayRefuse()) before = await read()
+      if (hasRefused()) before = await read()
       values = decide(before)
       for (const [at, value] of values.entries()) if (value !== undefined) write(transaction, { key: keys[at], value })
-      if (needsBefore && mayRefuse()) {
+      if (needsBefore && hasRefused()) {
         try {
           // Before the commit: other windows wait only for this transaction, and would then build on the old stray.
           setAside(values)
@@ -165,14 +174,14 @@ export const storage = {
       // After `commit`, it reaches the disk even if the window closes now.
       transaction.commit()
       await done
-      settle(
+      forgetTakenStrays(
         keys,
         values.map((value, at) => (value === undefined ? value : strays[at])),
       )
     } catch (error) {
-      refused(error)
+      handleRefusal(error)
       try {
-        values ??= decide([], hasWorked())
+        values ??= decide([], hasOpenedDatabase())
         setAside(values)
       } catch {
         throw error
@@ -183,7 +192,7 @@ export const storage = {
   async read(keys: string[]): Promise<(string | undefined)[]> {
     let records: (KvRecord | undefined)[] = []
     try {
-      records = await ask(kv => Promise.all(keys.map(key => settled<KvRecord | undefined>(kv.get(key)))))
+      records = await readDatabase(kv => Promise.all(keys.map(key => resultOf<KvRecord | undefined>(kv.get(key)))))
     } catch (error) {
       if (keys.some(key => strayOf(key) === undefined)) throw error
     }
@@ -198,7 +207,7 @@ export const storage = {
     return { key, deleted: true }
   },
   async list(prefix = ''): Promise<{ keys: string[] }> {
-    const keys = new Set(await ask(kv => settled(kv.getAllKeys(startingWith(prefix))) as Promise<string[]>))
+    const keys = new Set(await readDatabase(kv => resultOf(kv.getAllKeys(startingWith(prefix))) as Promise<string[]>))
     for (const { key, value } of straysOf(prefix)) {
       if (value) keys.add(key)
       else keys.delete(key)
@@ -216,11 +225,11 @@ export const storage = {
     let records: KvRecord[]
     do {
       const range = last ? IDBKeyRange.bound(last, `${prefix}\uffff`, true) : startingWith(prefix)
-      records = await ask(kv => settled<KvRecord[]>(kv.getAll(range, size)))
-      const begin = last
+      records = await readDatabase(kv => resultOf<KvRecord[]>(kv.getAll(range, size)))
+      const previous = last
       last = records.length === size ? records.at(-1)!.key : `${prefix}\uffff`
-      const strays = straysOf(prefix).filter(({ key }) => key > begin && key <= last)
-      yield (strays.length ? joined(records, strays) : records).filter(({ value }) => value)
+      const strays = straysOf(prefix).filter(({ key }) => key > previous && key <= last)
+      yield (strays.length ? mergedByKey(records, strays) : records).filter(({ value }) => value)
     } while (records.length === size)
   },
 }

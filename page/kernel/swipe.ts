@@ -3,9 +3,9 @@ import { state } from './state'
 
 /** How close to the edge of the window a swipe has to start to open a drawer, in px. */
 const EDGE = 28
-const FAR = 60
+const MIN_SWIPE_PX = 60
 /** From this much vertical movement on, in px, it may be scrolling. */
-const LEVEL = 40
+const MAX_DRIFT_PX = 40
 
 let from: { x: number; y: number; edge: '' | 'left' | 'right' } | null = null
 
@@ -26,12 +26,12 @@ addEventListener(
     if (!from || !isMobileLayout()) return
     const { x, y, edge } = from
     from = null
-    const [across, along] = [clientX - x, Math.abs(clientY - y)]
-    if (Math.abs(across) <= FAR || (along > LEVEL && along > Math.abs(across))) return
-    const way = across < 0 ? 'left' : 'right'
-    if (state.drawer === way) closeDrawers()
-    else if (edge === 'left' && way === 'right') openLeftDrawer()
-    else if (edge === 'right' && way === 'left' && document.querySelector('.right')) openRightDrawer()
+    const [dx, dy] = [clientX - x, Math.abs(clientY - y)]
+    if (Math.abs(dx) <= MIN_SWIPE_PX || (dy > MAX_DRIFT_PX && dy > Math.abs(dx))) return
+    const direction = dx < 0 ? 'left' : 'right'
+    if (state.drawer === direction) closeDrawers()
+    else if (edge === 'left' && direction === 'right') openLeftDrawer()
+    else if (edge === 'right' && direction === 'left' && document.querySelector('.right')) openRightDrawer()
   },
   { passive: true },
 )

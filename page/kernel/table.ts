@@ -21,8 +21,8 @@ export const newTable = <T extends Row>(): Table<T> => {
   const rows: T[] = []
   return {
     rows,
-    add(...more) {
-      for (const row of more) {
+    add(...added) {
+      for (const row of added) {
         if (rows.some(({ name }) => name === row.name)) throw new Error(`The table has a row "${row.name}" already.`)
         rows.push(row)
       }

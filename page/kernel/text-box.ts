@@ -56,7 +56,7 @@ export const textBox = ({ id, text, typed, send, hint, label = hint, disabled, m
   </div>`
 
 /** Click handler for the area around a text box: focuses the field, unless the click was for another control. */
-export const intoText = ({ target, currentTarget }: Event) => {
+export const focusTextBox = ({ target, currentTarget }: Event) => {
   if ((target as Element).closest('button, select, textarea, .menu, [role="group"]')) return
   ;(currentTarget as Element).querySelector<HTMLElement>('.text-box > textarea')?.focus()
 }

@@ -10,7 +10,7 @@ export const escapeHtml = (value: unknown): string =>
 export const nl2br = (text: string) => text.replaceAll('\n', '<br>')
 
 /** A text for searching: in lower case, without accents. */
-export const bare = (text: string) =>
+export const searchable = (text: string) =>
   text
     .toLowerCase()
     .normalize('NFD')

@@ -1,41 +1,44 @@
-const nowhere = { field: null as Element | null, at: 0 }
-let last = nowhere
+const noInput = { field: null as Element | null, at: 0 }
+let lastInput = noInput
 
 /** Adds a listener to the window that runs before those of the page. */
-export const follow = <Type extends keyof WindowEventMap>(type: Type, then: (event: WindowEventMap[Type]) => unknown) =>
-  globalThis.addEventListener?.(type, then, true)
+export const onWindowEvent = <Type extends keyof WindowEventMap>(
+  type: Type,
+  then: (event: WindowEventMap[Type]) => unknown,
+) => globalThis.addEventListener?.(type, then, true)
 
-const TEXT =
+const TEXT_FIELD =
   'textarea, [contenteditable]:not([contenteditable="false"]), input:not([type=button], [type=submit], [type=checkbox], [type=radio], [type=file], [type=range], [type=color])'
 
 /** Whether an element accepts typed text. */
-export const isText = (element: Element) => element.matches(TEXT) && !(element as HTMLInputElement).readOnly
+export const isTextField = (element: Element) => element.matches(TEXT_FIELD) && !(element as HTMLInputElement).readOnly
 
-follow('input', event => {
+onWindowEvent('input', event => {
   // Only typing has an `inputType`, not ticking a box or choosing a file.
-  if ((event as InputEvent).inputType) last = { field: event.target as Element, at: performance.now() }
+  if ((event as InputEvent).inputType) lastInput = { field: event.target as Element, at: performance.now() }
 })
 // After a click, a shortcut or one of these keys, the person expects the page to change.
-follow('pointerdown', () => {
-  last = nowhere
+onWindowEvent('pointerdown', () => {
+  lastInput = noInput
 })
-follow('keydown', ({ key, ctrlKey, metaKey }) => {
-  if (ctrlKey || metaKey || ['Enter', 'Escape', 'Tab'].includes(key)) last = nowhere
+onWindowEvent('keydown', ({ key, ctrlKey, metaKey }) => {
+  if (ctrlKey || metaKey || ['Enter', 'Escape', 'Tab'].includes(key)) lastInput = noInput
 })
 
 /** After how long a pause people look up from typing, in ms. */
-const REST = 1000
+const TYPING_GAP_MS = 1000
 
 /** Whether somebody is in the middle of typing, in whichever field. */
-export const isMidWord = () => last !== nowhere && performance.now() - last.at < REST
+export const hasJustTyped = () => lastInput !== noInput && performance.now() - lastInput.at < TYPING_GAP_MS
 
 /** Whether a field is on the page, or was recreated elsewhere on it. */
 const isOnPage = ({ isConnected, id }: Element) => isConnected || (!!id && !!document.getElementById(id))
 
 /** Whether somebody is in the middle of typing, in another field than the one with the id `own`. */
-export const isTyping = (own?: string) => !!last.field && isOnPage(last.field) && last.field.id !== own && isMidWord()
+export const isTyping = (own?: string) =>
+  !!lastInput.field && isOnPage(lastInput.field) && lastInput.field.id !== own && hasJustTyped()
 
 /** Waits until `isTyping(own)` is false. For changes of the page that nobody asked for. */
-export const restOfTyping = async (own: string) => {
+export const waitWhileTyping = async (own: string) => {
   while (isTyping(own)) await new Promise(done => setTimeout(done, 100))
 }

@@ -3,23 +3,23 @@ import { t } from './language'
 import { html, redraw } from './markup'
 
 /** The result of a task, as people read it. */
-interface Said {
+interface WorkResult {
   text: string
   look?: 'says-good' | 'says-warn' | 'says-bad'
 }
 
 /** Runs the tasks of a form, one at a time, and keeps the result of the last one. */
-export const newWork = () => {
+export const newTaskRunner = () => {
   const work = {
     busy: false,
-    said: undefined as Said | undefined,
-    /** `begun` shows while the task runs. A task that has reported its end elsewhere returns nothing. */
-    async run(task: () => Promise<Said | undefined>, begun = '') {
+    said: undefined as WorkResult | undefined,
+    /** `progress` shows while the task runs. A task that has reported its end elsewhere returns nothing. */
+    async run(task: () => Promise<WorkResult | undefined>, progress = '') {
       if (work.busy) return
-      Object.assign(work, { busy: true, said: { text: begun } })
+      Object.assign(work, { busy: true, said: { text: progress } })
       redraw()
-      const said = await task().catch((error): Said => ({ text: (error as Error).message, look: 'says-bad' }))
-      Object.assign(work, { busy: false, said })
+      const result = await task().catch((error): WorkResult => ({ text: (error as Error).message, look: 'says-bad' }))
+      Object.assign(work, { busy: false, said: result })
       redraw()
     },
     /** Removes the last result, when the person goes on to something else. */
@@ -30,20 +30,23 @@ export const newWork = () => {
   }
   return work
 }
-export type Work = ReturnType<typeof newWork>
+export type TaskRunner = ReturnType<typeof newTaskRunner>
 
-export const spins = (busy: boolean) => (busy ? spinner() : '')
+export const spinnerIf = (busy: boolean) => (busy ? spinner() : '')
 
-/** The progress and result of a task, for the place beside its button; `rest` shows when there is neither. */
-export const workLine = ({ busy, said }: Work, rest = '') => html`<span role="status" class=${said?.look ?? 'muted'}>
-  ${spins(busy)} ${said?.text || (busy ? '' : rest)}
+/** The progress and result of a task, for the place beside its button; `idleText` shows when there is neither. */
+export const workStatus = (
+  { busy, said }: TaskRunner,
+  idleText = '',
+) => html`<span role="status" class=${said?.look ?? 'muted'}>
+  ${spinnerIf(busy)} ${said?.text || (busy ? '' : idleText)}
 </span>`
 
 /** The failure of a task, for a form that closes on success. */
-export const workFailure = ({ said }: Work, look = '') =>
+export const workFailure = ({ said }: TaskRunner, look = '') =>
   said?.text ? html`<p class="says-bad ${look}" role="alert">${said.text}</p>` : ''
 
 /** The cancel and submit buttons below a dialog's form, whose id is `form`. */
 export const formButtons = (leave: () => unknown, form: string, words = t('Salvar'), busy = false) => html`
   ${wordButton(t('Cancelar'), () => leave())}
-  <button class="btn go" form=${form} ?disabled=${busy}>${spins(busy)}${words}</button>`
+  <button class="btn go" form=${form} ?disabled=${busy}>${spinnerIf(busy)}${words}</button>`

@@ -2,7 +2,7 @@ import '../chat/card.css'
 import './card.css'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { type KnowledgeDocument, readAnalysis, type UploadResult } from '../../common/knowledge'
-import { ask } from '../account/ask'
+import { callService } from '../account/call-service'
 import { processAIContent } from '../content/content'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -11,12 +11,12 @@ import { html, markupOf, nothing, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { ownState, state } from '../kernel/state'
 import { skillsAtivasNomes } from '../skills/prompt'
-import { skillsSelo } from '../skills/seal'
-import { allRead } from '../threads/load'
-import { type ChatMessage, newAnswer, saying } from '../threads/message'
+import { skillsSelo } from '../skills/used-skills'
+import { loadAllThreads } from '../threads/load'
+import { type ChatMessage, newAnswer, translatableContent } from '../threads/message'
 import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
-import { type Base, knowledgeId, knownBase, loadBase, ownBase, staysHere } from './bases'
+import { type Base, isKnowledgeLocal, knowledgeId, knownBase, loadBase, ownBase } from './bases'
 import { type KnowledgeMap, mapOf } from './map'
 import { kbActiveProjectId } from './projects'
 
@@ -43,7 +43,7 @@ declare module '../threads/message' {
 }
 
 /** The texts of imported conversations that are open in their cards, by document key. */
-const own = ownState('analysisCards', () => ({ transcripts: new Map() as Map<string, string> }))
+const moduleState = ownState('analysisCards', () => ({ transcripts: new Map() as Map<string, string> }))
 
 /** What was learnt, in one sentence. */
 const statsOf = ({ name, url, scope, project: proj, nodes: n, edges: m, charsTotal, charsAnalyzed }: AnalysisCard) => {
@@ -59,11 +59,11 @@ const statsOf = ({ name, url, scope, project: proj, nodes: n, edges: m, charsTot
           : proj
             ? '"{name}" entrou na base do projeto "{proj}": {n} conceitos, {m} relações.'
             : '"{name}" entrou na base do projeto: {n} conceitos, {m} relações.'
-  return t(text, { name, proj, n, m }) + partText(charsAnalyzed, charsTotal)
+  return t(text, { name, proj, n, m }) + partialAnalysisText(charsAnalyzed, charsTotal)
 }
 
 /** Says how much of a text was analysed, if that isn't all of it. */
-export const partText = (analysed: number, total: number) =>
+export const partialAnalysisText = (analysed: number, total: number) =>
   analysed < total ? t(' Texto parcial: {a}/{b} caracteres.', { a: analysed, b: total }) : ''
 
 const TYPES: Record<string, string> = {
@@ -112,7 +112,7 @@ const titleOf = (card: AnalysisCard) => {
     ? t('Conversa da thread "{titulo}" analisada e adicionada à base desta thread: {n} conceitos, {m} relações.', {
         n,
         m,
-      }) + partText(card.charsAnalyzed, card.charsTotal)
+      }) + partialAnalysisText(card.charsAnalyzed, card.charsTotal)
     : t('Análise de {file} — {stats}', { stats: statsOf(card) })
   const [before, after] = title.split(/\{(?:titulo|file)\}/)
   return html`${before}<strong>${conversation || card.name}</strong>${after}`
@@ -120,21 +120,21 @@ const titleOf = (card: AnalysisCard) => {
 
 /** The text of an imported conversation. It is long and few want to see it, so it is loaded when it is opened. */
 const transcript = (thread: Thread, docKey: string) => {
-  const { transcripts } = own
+  const { transcripts } = moduleState
   const show = (text: string) => {
     transcripts.set(docKey, text)
     redraw()
   }
-  const toggled = ({ currentTarget }: Event) => {
+  const onToggle = ({ currentTarget }: Event) => {
     if (!(currentTarget as HTMLDetailsElement).open) return transcripts.delete(docKey)
     if (transcripts.has(docKey)) return
     show(t('Carregando...'))
-    return ask(readAnalysis, { scope: 'thread', threadId: knowledgeId(thread), docKey }).then(
+    return callService(readAnalysis, { scope: 'thread', threadId: knowledgeId(thread), docKey }).then(
       ({ md }) => show(md),
       (error: Error) => show(t('Erro: ') + error.message),
     )
   }
-  return html`<details class="kb-transcript" @toggle=${toggled}>
+  return html`<details class="kb-transcript" @toggle=${onToggle}>
     <summary>${icon('chevron-right', 'turns')}Ver conversa completa (.md)</summary>
     <pre tabindex="0">${longText(transcripts.get(docKey))}</pre>
   </details>`
@@ -153,27 +153,27 @@ const cardView = (card: AnalysisCard, isGone = false, more: unknown = nothing) =
     </div>
   </section>`
 
-export const analysisView = ({ analysis, isAnalysis }: ChatMessage, _at: number, thread: Thread) =>
+export const analysisCardView = ({ analysis, isAnalysis }: ChatMessage, _at: number, thread: Thread) =>
   cardView(analysis!, !isAnalysis, isAnalysis && analysis!.conversation ? transcript(thread, analysis!.key!) : nothing)
 
 /** Whether a thread's answers use a base: its project's, or its own unless others read the answers. */
-export const drawsOn = (thread: Thread, base: Base) =>
-  base.scope === 'project' ? base.projectId === kbActiveProjectId(thread) : !services.coop?.othersRead(thread)
+export const isBaseUsed = (thread: Thread, base: Base) =>
+  base.scope === 'project' ? base.projectId === kbActiveProjectId(thread) : !services.coop?.isReadByOthers(thread)
 
 /**
  * The name of a card's document, if a base that the thread's answers use has it. Models then get only this name, since the base
  * adds what fits the question. Otherwise, as in a copied thread, they get the whole card.
  */
-export const inBase = (thread: Thread, { analysis: card }: ChatMessage) => {
-  if (!card?.key || card.scope === 'chat' || staysHere(thread)) return undefined
+export const nameInBase = (thread: Thread, { analysis: card }: ChatMessage) => {
+  if (!card?.key || card.scope === 'chat' || isKnowledgeLocal(thread)) return undefined
   const base = card.scope === 'project' ? { scope: card.scope, projectId: card.projectId! } : ownBase(thread)
-  return drawsOn(thread, base) && knownBase(base).keys?.has(card.key) ? card.name : undefined
+  return isBaseUsed(thread, base) && knownBase(base).keys?.has(card.key) ? card.name : undefined
 }
 
 /** The analysis of a web page as others in a room get it, with the program's own words in each reader's language. */
-export const analysisTold = ({ name, url, resumo, charsTotal: b, charsAnalyzed: a }: AnalysisCard) => {
+export const analysisForRoom = ({ name, url, resumo, charsTotal: b, charsAnalyzed: a }: AnalysisCard) => {
   const stats = { text: 'analisada para o chat (sem guardar na base).' }
-  return saying(
+  return translatableContent(
     { text: 'Análise de {file} — {stats}', values: { file: `**${name}**`, stats } },
     ...(a < b ? [{ text: ' Texto parcial: {a}/{b} caracteres.', values: { a, b } }] : []),
     `\n\n${url}\n\n${resumo}`,
@@ -181,23 +181,26 @@ export const analysisTold = ({ name, url, resumo, charsTotal: b, charsAnalyzed: 
 }
 
 /** Hides the cards of removed documents from models. People can still read them. */
-export const forgetIn = (thread: Thread, isGone: (card: AnalysisCard) => boolean) => {
+export const hideCards = (thread: Thread, isGone: (card: AnalysisCard) => boolean) => {
   const cards = thread.messages.filter(({ isAnalysis, analysis }) => isAnalysis && analysis && isGone(analysis))
   for (const card of cards) delete card.isAnalysis
   if (cards.length) void saveThread(thread)
 }
 
 /** After the person has removed a document from a base, or all of them, hides the cards of these from models. */
-export const forgetCards = async (base: Base, document?: KnowledgeDocument) => {
-  await allRead()
+export const hideRemovedCards = async (base: Base, document?: KnowledgeDocument) => {
+  await loadAllThreads()
   // Two versions of a document may have the same name.
-  const isAbout = ({ key, name }: AnalysisCard) => !document || (key ? key === document.key : name === document.name)
+  const isOfDocument = ({ key, name }: AnalysisCard) =>
+    !document || (key ? key === document.key : name === document.name)
   for (const thread of state.threads) {
     if (base.scope !== 'project' && knowledgeId(thread) !== base.threadId) continue
-    forgetIn(
+    hideCards(
       thread,
       card =>
-        card.scope === base.scope && (base.scope !== 'project' || card.projectId === base.projectId) && isAbout(card),
+        card.scope === base.scope &&
+        (base.scope !== 'project' || card.projectId === base.projectId) &&
+        isOfDocument(card),
     )
   }
 }
@@ -210,7 +213,7 @@ export const reviewCards = async (thread: Thread) => {
     const base = { scope: 'project', projectId } as const
     if (!(await loadBase(base))) continue
     const { keys } = knownBase(base)
-    forgetIn(thread, card => card.projectId === projectId && cards.includes(card) && !keys!.has(card.key!))
+    hideCards(thread, card => card.projectId === projectId && cards.includes(card) && !keys!.has(card.key!))
   }
 }
 

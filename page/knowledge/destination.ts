@@ -7,12 +7,12 @@ import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import type { Thread } from '../threads/thread'
 import { projectById, projectOptions } from './projects'
-import type { Place } from './source'
+import type { Destination } from './source'
 
 /** Asks where the knowledge of these documents should go. Null if the person cancels. */
 export const askKnowledgeDest = (thread: Thread, names: string[]) =>
-  openQuestion<Place>(answer => {
-    let scope: Place['scope'] = 'thread'
+  openQuestion<Destination>(answer => {
+    let scope: Destination['scope'] = 'thread'
     let projectId = projectById(thread.projectId)?.id ?? state.kbProjects[0]?.id
     const choose = (next: typeof scope) => {
       scope = next

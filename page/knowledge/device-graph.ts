@@ -1,5 +1,5 @@
 import type { KnowledgeGraph, KnowledgeStatus } from '../../common/knowledge'
-import { newShelf } from '../kernel/shelf'
+import { newFeatureDatabase } from '../kernel/feature-database'
 
 /** The knowledge of a thread that is stored on this device alone. */
 export interface DeviceGraph {
@@ -13,7 +13,7 @@ export interface DeviceGraph {
   updatedAt: string
 }
 
-const inGraphs = newShelf('velmora-knowledge', 'graphs', { keyPath: 'threadId' })
+const inGraphs = newFeatureDatabase('velmora-knowledge', 'graphs', { keyPath: 'threadId' })
 
 export const knowledgeGet = (threadId: number): Promise<DeviceGraph | undefined> =>
   inGraphs(graphs => graphs.get(threadId))
@@ -21,9 +21,9 @@ export const knowledgeGet = (threadId: number): Promise<DeviceGraph | undefined>
 /** Changes a thread's graph in one transaction, so that a deletion meanwhile stays. Resolves to the new graph. */
 export const knowledgeSave = async (threadId: number, add: (known?: DeviceGraph) => DeviceGraph) => {
   const before = await inGraphs(graphs => {
-    const reading: IDBRequest<DeviceGraph | undefined> = graphs.get(threadId)
-    reading.onsuccess = () => graphs.put(add(reading.result))
-    return reading
+    const request: IDBRequest<DeviceGraph | undefined> = graphs.get(threadId)
+    request.onsuccess = () => graphs.put(add(request.result))
+    return request
   })
   return add(before)
 }

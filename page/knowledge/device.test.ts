@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { answerFrom } from './device-question'
-import { joinGraphs, knowledgeChunkText, readGraph } from './device-study'
+import { knowledgeChunkText, mergeGraphs, readGraph } from './analyse-on-device'
+import { findInGraph } from './device-search'
 
 test('a text is split into parts that a small model can read, and nothing gets lost', () => {
   const words = (count: number) => 'palavra '.repeat(count).trim()
@@ -30,9 +30,9 @@ test.each([
 test('analysing a document again keeps what was known, and adds what is new', () => {
   const known = { nodes: [node('a', 'Primeiro')], edges: [edge('a', 'b')] }
   const again = { nodes: [node('a', 'Outro'), node('b')], edges: [edge('a', 'b'), edge('b', 'a')] }
-  const joined = joinGraphs(known, again)
+  const joined = mergeGraphs(known, again)
   expect(joined).toEqual({ nodes: [node('a', 'Primeiro'), node('b')], edges: [edge('a', 'b'), edge('b', 'a')] })
-  expect(joinGraphs(joined, again)).toEqual(joined)
+  expect(mergeGraphs(joined, again)).toEqual(joined)
 })
 
 const graph = {
@@ -52,13 +52,13 @@ test.each([
   ['Когда бассейн тёплый?', ['Бассейн (Тёплый по субботам.)']],
   ['游泳池什么时候加热？', ['游泳池 (周六加热。)']],
 ])('the graph answers: %s', (question, parts) => {
-  const text = answerFrom(graph, question)
+  const text = findInGraph(graph, question)
   expect(text).toMatch(/^\[CONHECIMENTO DESTA CONVERSA\]\n/)
   for (const part of parts) expect(text).toContain(part)
 })
 
 test('a question about something else finds nothing, and long results are cut', () => {
-  for (const question of ['', 'de em um', 'E o elevador?']) expect(answerFrom(graph, question)).toBe('')
+  for (const question of ['', 'de em um', 'E o elevador?']) expect(findInGraph(graph, question)).toBe('')
   const long = { nodes: [node('a', 'Piscina', 'x'.repeat(2000))], edges: [] }
-  expect(answerFrom(long, 'piscina')).toMatch(/^.{1497}\.\.\.$/s)
+  expect(findInGraph(long, 'piscina')).toMatch(/^.{1497}\.\.\.$/s)
 })

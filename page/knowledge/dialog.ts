@@ -2,20 +2,20 @@ import './dialog.css'
 import { mayAsk } from '../chat/kind-chooser'
 import { dropZone } from '../documents/intake'
 import { choiceBar } from '../kernel/choices'
-import { openDialog, tell } from '../kernel/dialog'
+import { openDialog, showAlert } from '../kernel/dialog'
 import { wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
-import { countText } from '../threads/cards'
+import { messageCountText } from '../threads/cards'
 import type { Thread } from '../threads/thread'
 import { knowledgeAnalisarUrl, knowledgeClearBase, knowledgeHandleFiles } from './actions'
-import { analysisLine, linesOf } from './analysis'
+import { analysisLine, shownAnalyses } from './analysis'
 import { baseView, hint } from './base-view'
-import { knownBase, loadBase, ownBase, staysHere } from './bases'
+import { isKnowledgeLocal, knownBase, loadBase, ownBase } from './bases'
 import { knowledgeShowExport } from './export'
 import { baseFacts } from './facts'
-import { ACCEPTED } from './files'
+import { ACCEPTED_TYPES } from './files'
 import { knowledgeCreateBase, knowledgePromote } from './project-actions'
 
 const analyseAddress = async (thread: Thread, event: Event) => {
@@ -23,16 +23,17 @@ const analyseAddress = async (thread: Thread, event: Event) => {
   const text = field.value.trim()
   if (!text) return
   const address = /^https?:\/\//i.test(text) ? text : `https://${text}`
-  if (/\s/.test(text) || !URL.canParse(address)) return tell(t('URL inválida. Cole um endereço http/https completo.'))
-  const found = await knowledgeAnalisarUrl(thread, address)
+  if (/\s/.test(text) || !URL.canParse(address))
+    return showAlert(t('URL inválida. Cole um endereço http/https completo.'))
+  const result = await knowledgeAnalisarUrl(thread, address)
   // The person may have typed the next address meanwhile.
-  if (found && field.value.trim() === text) field.value = ''
+  if (result && field.value.trim() === text) field.value = ''
 }
 
 const documentsTab = (thread: Thread) => html`
   ${dropZone(t('Arraste arquivos ou clique para selecionar'), files => knowledgeHandleFiles(thread, files), {
     hint: t('.md, .txt, .pdf, .docx, .html — máx 5MB'),
-    types: ACCEPTED,
+    types: ACCEPTED_TYPES,
     look: 'kb-drop',
   })}
   <form class="wraps kb-url" @submit=${(event: Event) => analyseAddress(thread, event)}>
@@ -47,40 +48,40 @@ const documentsTab = (thread: Thread) => html`
     <button class="btn">Analisar URL</button>
   </form>
   ${
-    staysHere(thread)
+    isKnowledgeLocal(thread)
       ? nothing
       : hint(
           'info',
           t('Ao adicionar um arquivo ou URL, você escolhe o destino: base do projeto, base desta thread ou só o chat.'),
         )
   }
-  <div class="kb-runs">${linesOf(thread).map(analysisLine)}</div>
+  <div class="kb-runs">${shownAnalyses(thread).map(analysisLine)}</div>
   <div class="kb-holds">${baseView(
     ownBase(thread),
     baseFacts,
     t('Remover este documento e o conhecimento extraído dele da base desta thread?'),
   )}</div>`
 
-const MOST = 20
+const MAX_LISTED = 20
 
 /** The other threads, whose conversations and knowledge can be imported into this one. */
-const importTab = (thread: Thread, began: () => void) => {
+const importTab = (thread: Thread, onBegin: () => void) => {
   const others = state.threads.filter(one => one !== thread && one.messages.some(({ greeting }) => !greeting))
-  const take = async (source: Thread) => {
-    began()
+  const importFrom = async (source: Thread) => {
+    onBegin()
     const { importThreadKnowledge } = await import('../exporting/importing')
     void importThreadKnowledge(source, thread)
   }
   if (!others.length) return html`<p class="muted">Nenhuma outra thread com conteúdo.</p>`
   return html`<p class="muted">Selecione uma thread para importar tags e resumo.</p>
     <ul class="kb-threads">
-      ${others.slice(0, MOST).map(
+      ${others.slice(0, MAX_LISTED).map(
         one => html`<li class="row">
           <span class="grow">
             <strong class="cut">${one.title || t('Sem título')}</strong>
-            <small class="faint">${countText(one.messages.length)}</small>
+            <small class="faint">${messageCountText(one.messages.length)}</small>
           </span>
-          ${wordButton(t('Importar'), () => take(one), 'small', 'brain')}
+          ${wordButton(t('Importar'), () => importFrom(one), 'small', 'brain')}
         </li>`,
       )}
     </ul>`
@@ -89,14 +90,14 @@ const importTab = (thread: Thread, began: () => void) => {
 /** The buttons for a thread's whole base. */
 const baseActions = (thread: Thread) => {
   const base = ownBase(thread)
-  const isThere = !!knownBase(base).status?.meta
+  const hasKnowledge = !!knownBase(base).status?.meta
   const isShared = base.scope !== 'device'
   return html`
-    ${wordButton(t('Limpar base'), () => knowledgeClearBase(thread), 'quiet says-bad', '', { disabled: !isThere })}
+    ${wordButton(t('Limpar base'), () => knowledgeClearBase(thread), 'quiet says-bad', '', { disabled: !hasKnowledge })}
     ${isShared && state.kbCanManage ? wordButton(t('Nova base'), () => knowledgeCreateBase(), 'quiet') : nothing}
-    ${isShared && isThere ? wordButton(t('Exportar base'), () => knowledgeShowExport(base)) : nothing}
+    ${isShared && hasKnowledge ? wordButton(t('Exportar base'), () => knowledgeShowExport(base)) : nothing}
     ${
-      isShared && isThere && thread.projectId
+      isShared && hasKnowledge && thread.projectId
         ? wordButton(t('Promover para o projeto'), () => knowledgePromote(thread))
         : nothing
     }`

@@ -4,7 +4,7 @@ import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { kbRemoveDoc } from './actions'
 import type { Base } from './bases'
-import { aboutDocument, documentRows } from './row'
+import { aboutDocument, documentRows } from './document-rows'
 import { kbOpenDoc } from './viewer'
 
 const documentRow = (base: Base, doc: KnowledgeDocument, question?: string) => {

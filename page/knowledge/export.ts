@@ -1,17 +1,17 @@
 import './export.css'
 import { exportKnowledge, type KnowledgeDocument } from '../../common/knowledge'
-import { ask } from '../account/ask'
-import { openDialog, tell } from '../kernel/dialog'
+import { callService } from '../account/call-service'
+import { openDialog, showAlert } from '../kernel/dialog'
 import { bound } from '../kernel/fields'
 import { wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
-import { spins } from '../kernel/work'
+import { spinnerIf } from '../kernel/work'
 import { type Base, knownBase, loadBase } from './bases'
+import { aboutDocument, documentRows } from './document-rows'
 import { knowledgeCreateBase } from './project-actions'
 import { projectOptions } from './projects'
-import { aboutDocument, documentRows } from './row'
 
 const NEW = '__new__'
 
@@ -22,23 +22,23 @@ const source = (base: Base) =>
 
 /** Opens the dialog that copies documents with their knowledge to a project. `only` is the key of the one to tick at first. */
 export const knowledgeShowExport = (base: Base, only?: string) => {
-  const left = new Set<string>()
+  const unticked = new Set<string>()
   const chosen = { to: '' }
   let busy = false
   const docs = () => (knownBase(base).status?.meta?.docs ?? []).filter(({ key }) => key)
-  const ticked = () => docs().filter(({ key }) => !left.has(key))
+  const ticked = () => docs().filter(({ key }) => !unticked.has(key))
   const tickAll = (on: boolean) => {
-    left.clear()
-    if (!on) for (const { key } of docs()) left.add(key)
+    unticked.clear()
+    if (!on) for (const { key } of docs()) unticked.add(key)
     redraw()
   }
-  for (const { key } of docs()) if (only && key !== only) left.add(key)
+  for (const { key } of docs()) if (only && key !== only) unticked.add(key)
 
   const run = async () => {
     const keys = ticked().map(({ key }) => key)
     const { to } = chosen
-    if (!to) return tell(t('Escolha a base de destino.'))
-    if (!keys.length) return tell(t('Selecione ao menos um conhecimento para exportar.'))
+    if (!to) return showAlert(t('Escolha a base de destino.'))
+    if (!keys.length) return showAlert(t('Selecione ao menos um conhecimento para exportar.'))
     const toProjectId = to === NEW ? await knowledgeCreateBase(t('Nome da nova base:')) : to
     if (!toProjectId) return
     // If the copying fails, the next attempt goes into the base that was just created.
@@ -47,10 +47,14 @@ export const knowledgeShowExport = (base: Base, only?: string) => {
     redraw()
     try {
       const docKeys = keys.length < docs().length ? keys : undefined
-      const { nodes: n, edges: m, docs: d } = await ask(exportKnowledge, { ...source(base), toProjectId, docKeys })
+      const {
+        nodes: n,
+        edges: m,
+        docs: d,
+      } = await callService(exportKnowledge, { ...source(base), toProjectId, docKeys })
       close()
       void loadBase({ scope: 'project', projectId: toProjectId })
-      await tell(
+      await showAlert(
         t('Exportação concluída! {n} conceitos, {m} relações e {d} documento(s) copiados para a base de destino.', {
           n,
           m,
@@ -60,16 +64,16 @@ export const knowledgeShowExport = (base: Base, only?: string) => {
     } catch (error) {
       busy = false
       redraw()
-      await tell(t('Falha ao exportar: ') + (error as Error).message)
+      await showAlert(t('Falha ao exportar: ') + (error as Error).message)
     }
   }
 
   const row = (doc: KnowledgeDocument) => html`<label>
     <input
       type="checkbox"
-      .checked=${!left.has(doc.key)}
+      .checked=${!unticked.has(doc.key)}
       @change=${() => {
-        if (!left.delete(doc.key)) left.add(doc.key)
+        if (!unticked.delete(doc.key)) unticked.add(doc.key)
         redraw()
       }}
     />
@@ -95,7 +99,7 @@ export const knowledgeShowExport = (base: Base, only?: string) => {
     footer: () => html`
       ${wordButton(t('Cancelar'), () => close())}
       <button class="btn go" ?disabled=${busy} @click=${run}>
-        ${spins(busy)}Exportar
+        ${spinnerIf(busy)}Exportar
       </button>`,
   })
 }

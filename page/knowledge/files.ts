@@ -3,13 +3,13 @@ import { fmtNumber, t } from '../kernel/language'
 const TYPES = ['md', 'txt', 'pdf', 'docx', 'html', 'htm', 'xml', 'xlsx', 'xlsm']
 
 /** The types of files that a base accepts, as the `accept` of a file input. */
-export const ACCEPTED = TYPES.map(type => `.${type}`).join()
+export const ACCEPTED_TYPES = TYPES.map(type => `.${type}`).join()
 
-/** Why a base doesn't accept a file, or '' if it does. `most` is the largest size in MB. */
-export const whyNotTaken = ({ name, size }: { name: string; size: number }, most = 5) => {
+/** Why a base doesn't accept a file, or '' if it does. `maxMb` is the largest size. */
+export const whyNotTaken = ({ name, size }: { name: string; size: number }, maxMb = 5) => {
   if (!TYPES.includes(name.slice(name.lastIndexOf('.') + 1).toLowerCase()))
     return t('Formato não suportado. Use: .md, .txt, .pdf, .docx ou .html')
-  return size > most * 1024 ** 2 ? t('Arquivo muito grande (máximo {n}MB).', { n: most }) : ''
+  return size > maxMb * 1024 ** 2 ? t('Arquivo muito grande (máximo {n}MB).', { n: maxMb }) : ''
 }
 
 export const sizeText = (bytes: number) => {

@@ -1,8 +1,8 @@
-import { clearKnowledge, clearThreads } from '../../common/knowledge'
-import { ask } from '../account/ask'
-import { newErrands } from '../account/errands'
-import { fbAuthAvailable } from '../account/hosted'
-import { onAccount } from '../account/lifetime'
+import { clearKnowledge, clearThreadKnowledge } from '../../common/knowledge'
+import { callService } from '../account/call-service'
+import { fbAuthAvailable } from '../account/firebase'
+import { addAccountHooks } from '../account/lifecycle'
+import { newRetryQueue } from '../account/retry-queue'
 import { copyResponse } from '../chat/actions'
 import { messageKinds } from '../chat/bubble'
 import { threadActions, threadHeader } from '../chat/header'
@@ -12,30 +12,32 @@ import { icon } from '../kernel/icon'
 import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { onThreadChange } from '../threads/open'
-import { onNewsOf } from '../threads/store'
+import { onActiveThreadChange } from '../threads/open'
+import { onRemoteChange } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
-import { takeDocuments } from './actions'
-import { forgetAnalyses, goOnAnalysing, pauseAnalyses, stopAnalyses } from './analysis'
-import { knowledgeId, staysHere } from './bases'
-import { analysisView, inBase } from './card'
-import { learnThread } from './conversation'
+import { analyseAddedFiles } from './actions'
+import { forgetAnalyses, pauseAnalyses, resumeAnalyses, stopAnalyses } from './analysis'
+import { isKnowledgeLocal, knowledgeId } from './bases'
+import { analysisCardView, nameInBase } from './card'
 import { knowledgeDelete } from './device-graph'
-import { consultarGrafoLocal } from './device-question'
+import { consultarGrafoLocal } from './device-search'
 import { openKnowledgeModal } from './dialog'
+import { importConversation } from './import-conversation'
 import { knowledgePanel, renderKnowledgeBasePanel } from './panel'
 import { kbActiveProjectId, loadProjects } from './projects'
 import './settings'
 
-const forgetThere = newErrands('velmora-forget', id => ask(clearKnowledge, { scope: 'thread', threadId: Number(id) }))
+const forgetAtService = newRetryQueue('velmora-forget', id =>
+  callService(clearKnowledge, { scope: 'thread', threadId: Number(id) }),
+)
 
 const knowledge = {
   renderKnowledgeBasePanel,
-  takeDocuments,
+  analyseAddedFiles,
   /** Whether a thread's knowledge is stored by the service. */
-  hasCloudBase: (thread: Thread) => !staysHere(thread),
-  learnThread,
-  inBase,
+  hasCloudBase: (thread: Thread) => !isKnowledgeLocal(thread),
+  importConversation,
+  nameInBase,
   kbActiveProjectId,
   consultarGrafoLocal,
   stopAnalyses,
@@ -43,19 +45,19 @@ const knowledge = {
    * Whether the service will keep knowledge of a thread after its deletion, which it does until no device can bring the thread
    * back. Only knowledge at the service has a card in the thread.
    */
-  outlives: ({ syncId, messages }: Thread) =>
+  isKeptAfterDeletion: ({ syncId, messages }: Thread) =>
     !!syncId && messages.some(({ isAnalysis, analysis }) => isAnalysis && analysis?.scope === 'thread'),
   /** Deletes the knowledge of a deleted thread. After a change of its kind, both this device and the service may have some. */
   async forgetThread(thread: Thread, { here, there }: { here: boolean; there: boolean }) {
     const threadId = knowledgeId(thread)
     // Without a hosted account, the service has nothing to delete.
-    if (there && fbAuthAvailable()) forgetThere(String(threadId))
+    if (there && fbAuthAvailable()) forgetAtService(String(threadId))
     if (here) await knowledgeDelete([threadId])
   },
   /** Deletes the knowledge of all the account's threads, here and at the service. Rejects unless the service confirms it. */
   async forgetThreads(threads: Thread[]) {
     await forgetAnalyses()
-    if (fbAuthAvailable()) await ask(clearThreads, {})
+    if (fbAuthAvailable()) await callService(clearThreadKnowledge, {})
     await knowledgeDelete(threads.map(knowledgeId))
   },
 }
@@ -95,21 +97,21 @@ threadActions.add({
 messageKinds.add({
   name: 'analysis',
   draws: ({ analysis }) => !!analysis,
-  view: analysisView,
+  view: analysisCardView,
   copy: message => copyResponse({ ...message, content: message.analysis!.resumo }),
   again: null,
 })
 
 // The window that deleted the thread also deletes its knowledge. Here, only the running analyses have to end.
-onNewsOf((thread, gone) => gone && void stopAnalyses(thread))
-onThreadChange(thread => thread && renderKnowledgeBasePanel(thread))
+onRemoteChange((thread, gone) => gone && void stopAnalyses(thread))
+onActiveThreadChange(thread => thread && renderKnowledgeBasePanel(thread))
 addEventListener('online', () => activeThread() && renderKnowledgeBasePanel())
-onAccount({
+addAccountHooks({
   name: 'knowledge',
   order: 50,
   async shown(user) {
     await loadProjects()
-    if (state.currentUser === user) await goOnAnalysing()
+    if (state.currentUser === user) await resumeAnalyses()
   },
   end: () => void pauseAnalyses(),
 })

@@ -11,9 +11,9 @@ export interface KnowledgeMap {
 }
 
 const TYPES = ['conceito', 'processo', 'produto', 'tech', 'pessoa']
-const CHIPS = 12
-const MOST = 5
-const RELATIONS = 10
+const CHIPS_PER_TYPE = 12
+const MAX_CONNECTED = 5
+const MAX_RELATIONS = 10
 
 /** The map of a graph; undefined if that is empty. */
 export const mapOf = ({ nodes, edges }: KnowledgeGraph): KnowledgeMap | undefined => {
@@ -23,21 +23,21 @@ export const mapOf = ({ nodes, edges }: KnowledgeGraph): KnowledgeMap | undefine
   for (const id of edges.flatMap(({ source, target }) => [source, target])) {
     if (labels.has(id)) degrees.set(id, (degrees.get(id) ?? 0) + 1)
   }
-  const most = [...degrees].sort(([, a], [, b]) => b - a).slice(0, MOST)
+  const most = [...degrees].sort(([, a], [, b]) => b - a).slice(0, MAX_CONNECTED)
   return {
     groups: TYPES.flatMap(type => {
       const all = nodes.filter(node => node.type === type)
-      const concepts = all.slice(0, CHIPS).map(({ id, label, summary }) => ({ label: label || id, summary }))
+      const concepts = all.slice(0, CHIPS_PER_TYPE).map(({ id, label, summary }) => ({ label: label || id, summary }))
       return all.length ? { type, concepts, more: all.length - concepts.length } : []
     }),
     most: most.length > 1 ? most.map(([id, degree]) => ({ label: labels.get(id)!, degree })) : [],
     relations: edges
-      .slice(0, RELATIONS)
+      .slice(0, MAX_RELATIONS)
       .map(({ source, relation, target }) => [
         labels.get(source) ?? source,
         relation || '→',
         labels.get(target) ?? target,
       ]),
-    moreRelations: Math.max(0, edges.length - RELATIONS),
+    moreRelations: Math.max(0, edges.length - MAX_RELATIONS),
   }
 }

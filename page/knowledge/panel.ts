@@ -8,20 +8,20 @@ import { state } from '../kernel/state'
 import { needsKind } from '../threads/kind'
 import { activeThread, type Thread } from '../threads/thread'
 import { baseView, hint, problem } from './base-view'
-import { type Base, knowledgeId, knownBase, loadBase, ownBase, staysHere } from './bases'
+import { type Base, isKnowledgeLocal, knowledgeId, knownBase, loadBase, ownBase } from './bases'
 import { reviewCards } from './card'
 import { baseFacts, panelFacts } from './facts'
 import { kbActiveProjectId, linkProject, loadProjects, projectById, projectOptions } from './projects'
 
 /** The base that the person has chosen for a thread's answers. */
 const chosenBase = (thread: Thread): Base =>
-  thread.projectId && !staysHere(thread) ? { scope: 'project', projectId: thread.projectId } : ownBase(thread)
+  thread.projectId && !isKnowledgeLocal(thread) ? { scope: 'project', projectId: thread.projectId } : ownBase(thread)
 
 /** Loads again everything that shows of a thread's knowledge. */
 export const renderKnowledgeBasePanel = async (thread = activeThread()) => {
   if (!thread || needsKind(thread)) return
   void loadBase(ownBase(thread))
-  if (staysHere(thread)) return
+  if (isKnowledgeLocal(thread)) return
   void reviewCards(thread)
   await loadProjects()
 }
@@ -53,17 +53,17 @@ const ownKnowledge = (thread: Thread) => html`
  * After a thread has changed its kind, says how many documents from before are stored where its answers can't use them. Not for
  * branches, which have only the cards of their origin and not its knowledge.
  */
-const leftBehind = (thread: Thread) => {
+const unusedDocumentsHint = (thread: Thread) => {
   if (needsKind(thread) || thread.branchOf) return nothing
-  const isHere = staysHere(thread)
-  const count = isHere
+  const isOnDevice = isKnowledgeLocal(thread)
+  const count = isOnDevice
     ? thread.messages.filter(({ isAnalysis, analysis }) => isAnalysis && analysis?.scope === 'thread').length
     : (knownBase({ scope: 'device', threadId: knowledgeId(thread) }).status?.meta?.docs.length ?? 0)
   if (!count) return nothing
   return hint(
     'info',
     t(
-      isHere
+      isOnDevice
         ? 'Documentos desta thread que continuam na nuvem e que a IA local não usa: {n}'
         : 'Documentos desta thread que continuam só neste aparelho e que a IA na nuvem não usa: {n}',
       { n: count },
@@ -73,7 +73,7 @@ const leftBehind = (thread: Thread) => {
 
 const detail = (thread: Thread) => {
   if (needsKind(thread)) return html`<p class="faint">A base desta thread ainda não tem documentos.</p>`
-  if (staysHere(thread)) return ownKnowledge(thread)
+  if (isKnowledgeLocal(thread)) return ownKnowledge(thread)
   const base = chosenBase(thread)
   return html`
     ${chooser(thread)}
@@ -87,9 +87,9 @@ export const knowledgePanel = () => {
     <h2>${icon('brain')}Base de Conhecimento</h2>
     ${
       thread
-        ? html`${detail(thread)} ${leftBehind(thread)}
+        ? html`${detail(thread)} ${unusedDocumentsHint(thread)}
             ${
-              services.coop?.othersRead(thread) && !kbActiveProjectId(thread)
+              services.coop?.isReadByOthers(thread) && !kbActiveProjectId(thread)
                 ? hint('users', t('Numa sala, as respostas não usam esta base: nem todos ali podem lê-la.'))
                 : nothing
             }

@@ -29,7 +29,7 @@ export const phaseOf = (progress: Partial<Progress> = {}) => {
   const { fase = '', words = 0, chars = 0, feito = 0, total = 0, etaSeg: eta } = progress
   const [icon, text, counted] = PHASES[fase] ?? ['loader-circle', 'processando']
   const quarter = Math.min(3, Math.floor((4 * feito) / total) || 0)
-  const read = fase === 'texto' && words ? ` · ${words} ${t('palavras')}` : ''
+  const wordCount = fase === 'texto' && words ? ` · ${words} ${t('palavras')}` : ''
   const parts = counted && total >= counted ? ` (${feito}/${total})` : ''
-  return { icon, text: t(text || CONCEPTS[quarter]) + read + parts, eta, isLong: words > 2000 || chars > 12_000 }
+  return { icon, text: t(text || CONCEPTS[quarter]) + wordCount + parts, eta, isLong: words > 2000 || chars > 12_000 }
 }

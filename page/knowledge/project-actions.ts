@@ -1,11 +1,11 @@
 import { clearKnowledge, createProject, deleteProject, promoteKnowledge, renameProject } from '../../common/knowledge'
-import { ask } from '../account/ask'
-import { sure, tell, vxPrompt } from '../kernel/dialog'
+import { callService } from '../account/call-service'
+import { askConfirmation, showAlert, vxPrompt } from '../kernel/dialog'
 import { t } from '../kernel/language'
-import { coopToast } from '../kernel/notice'
+import { coopToast } from '../kernel/toast'
 import type { Thread } from '../threads/thread'
 import { knowledgeId, knownBase, loadBase, ownBase } from './bases'
-import { forgetCards } from './card'
+import { hideRemovedCards } from './card'
 import { loadProjects, projectById } from './projects'
 
 /** Changes a project, and loads the projects again. After a failure, the person sees why, and it resolves to null. */
@@ -13,7 +13,7 @@ const change = async <T>(work: () => Promise<T>, failure = ''): Promise<T | null
   try {
     return await work()
   } catch (error) {
-    await tell(failure + (error as Error).message)
+    await showAlert(failure + (error as Error).message)
     return null
   } finally {
     await loadProjects()
@@ -24,9 +24,9 @@ const change = async <T>(work: () => Promise<T>, failure = ''): Promise<T | null
 export const knowledgeCreateBase = async (question = t('Nome da nova base de conhecimento:')) => {
   const name = (await vxPrompt(question))?.trim()
   if (!name) return undefined
-  const made = await change(() => ask(createProject, { name }), t('Falha ao criar a base: '))
-  if (made) coopToast(t('Base "{nome}" criada! Ela já aparece no seletor de bases da thread.', { nome: name }))
-  return made?.id
+  const created = await change(() => callService(createProject, { name }), t('Falha ao criar a base: '))
+  if (created) coopToast(t('Base "{nome}" criada! Ela já aparece no seletor de bases da thread.', { nome: name }))
+  return created?.id
 }
 
 /** For the projects in `state`. The console, which manages others too, passes their names itself. */
@@ -34,16 +34,16 @@ const nameOf = (projectId: string) => projectById(projectId)?.name ?? ''
 
 export const renameBase = async (projectId: string, before = nameOf(projectId)) => {
   const name = (await vxPrompt(t('Novo nome do projeto:'), before))?.trim()
-  if (name && name !== before) await change(() => ask(renameProject, { projectId, name }))
+  if (name && name !== before) await change(() => callService(renameProject, { projectId, name }))
 }
 
 /** Deletes the documents and the knowledge of a project, which itself stays. */
 export const clearBase = async (projectId: string, nome = nameOf(projectId)) => {
   const text = t('Remover todo o conhecimento da base do projeto "{nome}"?', { nome: nome || projectId })
-  if (!(await sure(text, t('Limpar base'), true))) return
+  if (!(await askConfirmation(text, t('Limpar base'), true))) return
   const done = await change(async () => {
-    await ask(clearKnowledge, { scope: 'project', projectId })
-    await forgetCards({ scope: 'project', projectId })
+    await callService(clearKnowledge, { scope: 'project', projectId })
+    await hideRemovedCards({ scope: 'project', projectId })
     return true
   })
   if (done) coopToast(t('Base do projeto limpa.'))
@@ -55,15 +55,15 @@ export const deleteBase = async (projectId: string, nome = nameOf(projectId)) =>
   const text = t('Apagar o projeto "{nome}" e toda a sua base de conhecimento? Não há como desfazer.', {
     nome: nome || projectId,
   })
-  if (!(await sure(text, t('Apagar projeto'), true))) return
+  if (!(await askConfirmation(text, t('Apagar projeto'), true))) return
   await change(async () => {
-    await ask(deleteProject, { projectId })
-    await forgetCards({ scope: 'project', projectId })
+    await callService(deleteProject, { projectId })
+    await hideRemovedCards({ scope: 'project', projectId })
   })
 }
 
 /** The most document names in a question. */
-const MOST_NAMED = 20
+const MAX_NAMED = 20
 
 /** Copies a thread's own knowledge to the project that it is linked to. */
 export const knowledgePromote = async (thread: Thread) => {
@@ -71,18 +71,18 @@ export const knowledgePromote = async (thread: Thread) => {
   if (!projectId) return
   const { name: projeto, isOwn } = projectById(projectId) ?? {}
   const names = knownBase(ownBase(thread)).status?.meta?.docs.map(({ name }) => name) ?? []
-  const documentos = names.slice(0, MOST_NAMED).join(', ') + (names.length > MOST_NAMED ? '…' : '')
+  const documentos = names.slice(0, MAX_NAMED).join(', ') + (names.length > MAX_NAMED ? '…' : '')
   const question = isOwn
     ? 'Levar o que esta thread sabe para a base "{projeto}"?\n\nSó você lê essa base. As suas threads ligadas a ela passam a usar: {documentos}.'
     : 'Levar o que esta thread sabe para a base "{projeto}"?\n\nTodos na sua empresa passam a ler o que até agora só você lê: {documentos}.'
-  if (!(await sure(t(question, { projeto, documentos }), t('Compartilhar')))) return
+  if (!(await askConfirmation(t(question, { projeto, documentos }), t('Compartilhar')))) return
   const shared = await change(
-    () => ask(promoteKnowledge, { projectId, threadId: knowledgeId(thread) }),
+    () => callService(promoteKnowledge, { projectId, threadId: knowledgeId(thread) }),
     t('Falha ao promover: '),
   )
   if (!shared) return
   void loadBase({ scope: 'project', projectId })
-  await tell(
+  await showAlert(
     shared.aviso ? t(shared.aviso) : t('Promovido! Base do projeto agora tem {n} conceitos.', { n: shared.nodes }),
   )
 }

@@ -1,5 +1,5 @@
 import { type KnowledgeProject, listProjects } from '../../common/knowledge'
-import { ask } from '../account/ask'
+import { callService } from '../account/call-service'
 import { option } from '../kernel/fields'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -23,13 +23,14 @@ accountState(() => ({ kbProjects: [], kbScope: '', kbCanManage: false, kbFailure
 export const projectById = (id?: string | null) => state.kbProjects.find(project => project.id === id)
 
 /** The projects as options of a `select`. */
-export const projectOptions = (now?: string | null) => state.kbProjects.map(({ id, name }) => option(now, id, name))
+export const projectOptions = (selected?: string | null) =>
+  state.kbProjects.map(({ id, name }) => option(selected, id, name))
 
 /** The project whose base a thread's answers use. Null if not everybody who reads the answers may read the base. */
 export const kbActiveProjectId = (thread: Thread) => {
   const { projectId = null } = thread
   const isOpen =
-    !services.coop?.othersRead(thread) ||
+    !services.coop?.isReadByOthers(thread) ||
     (services.coop.readersOf(thread) === 'company' && projectById(projectId)?.isOwn === false)
   return isOpen ? projectId : null
 }
@@ -38,7 +39,7 @@ export const kbActiveProjectId = (thread: Thread) => {
 export const loadProjects = async () => {
   const { currentUser: user } = state
   try {
-    const { projects, scope, canManage } = await ask(listProjects, {})
+    const { projects, scope, canManage } = await callService(listProjects, {})
     if (state.currentUser !== user) return
     // A proxy may have answered in the service's place.
     if (!Array.isArray(projects)) throw new Error('/projects/list')

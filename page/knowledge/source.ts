@@ -1,5 +1,5 @@
 /** What is analysed: a file or a web page. */
-export interface Source {
+export interface AnalysisSource {
   name: string
   file?: File
   url?: string
@@ -17,4 +17,4 @@ export interface Source {
 }
 
 /** Where the knowledge goes. With "chat", the analysis only shows in the thread, and no base stores it. */
-export type Place = { scope: 'thread' | 'chat' } | { scope: 'project'; projectId: string }
+export type Destination = { scope: 'thread' | 'chat' } | { scope: 'project'; projectId: string }

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { fixRequest } from '../chat/request'
+import { requestFor } from '../chat/request'
 import { state } from '../kernel/state'
 import { pageName, sizeText, whyNotTaken } from './files'
 import { mapOf } from './map'
@@ -30,7 +30,7 @@ const send = (pieces: string[], then: 'ends' | 'hangs' | 'breaks' = 'ends', type
   })
   const tell = vi.fn()
   const body = { scope: 'thread' as const, threadId: 1, filename: 'a.md', content: '' }
-  return { tell, result: upload(body, fixRequest(null), { signal: new AbortController().signal, tell }) }
+  return { tell, result: upload(body, requestFor(null), { signal: new AbortController().signal, tell }) }
 }
 
 test('progress arrives line by line, however the response is split', async () => {
@@ -67,7 +67,7 @@ test('a document waits while the account has as many analyses as the service all
   ]
   vi.stubGlobal('fetch', async () => answers.shift())
   const body = { scope: 'thread' as const, threadId: 1, filename: 'a.md', content: '' }
-  const found = upload(body, fixRequest(null), { signal: new AbortController().signal, tell: () => {} })
+  const found = upload(body, requestFor(null), { signal: new AbortController().signal, tell: () => {} })
   await vi.advanceTimersByTimeAsync(10_000)
   expect(await found).toMatchObject({ nodes: 2 })
 })

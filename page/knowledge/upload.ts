@@ -1,33 +1,33 @@
-import { parsed } from '../../common/json'
+import { parseJson } from '../../common/json'
 import { type UploadLine, type UploadProgress, type UploadResult, uploadDocument } from '../../common/knowledge'
-import { linesIn, textIn } from '../../common/lines'
-import type { Given } from '../../common/route'
-import { offline, refusalText } from '../account/ask'
-import { newSilence } from '../account/silence'
+import { linesIn, textPieces } from '../../common/lines'
+import type { SentBody } from '../../common/route'
+import { offlineError, refusalText } from '../account/call-service'
+import { newIdleTimeout } from '../account/idle-timeout'
 import { askCloud } from '../chat/client'
 import type { RequestError } from '../chat/errors'
 import type { ModelRequest } from '../chat/request'
-import { failure } from '../kernel/language'
+import { translatedError } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { skillsDiretivaParaAnalise } from '../skills/prompt'
 
 /** How long sending the whole document may take, in ms. */
-const ARRIVAL = 300_000
+const UPLOAD_TIMEOUT_MS = 300_000
 
 /** The pause before another attempt, in ms, while the account has as many analyses as the service allows, on any device. */
-const AGAIN = 3000
+const RETRY_AFTER_MS = 3000
 
-const silent = () => failure('A análise parou de responder. Tente de novo.')
+const noAnswerError = () => translatedError('A análise parou de responder. Tente de novo.')
 
 /** The lines of a response, each as soon as it has arrived. */
-export const linesOf = (body: ReadableStream<Uint8Array>) =>
-  linesIn(textIn(body, error => (error instanceof TypeError ? offline() : error)))
+export const responseLines = (body: ReadableStream<Uint8Array>) =>
+  linesIn(textPieces(body, error => (error instanceof TypeError ? offlineError() : error)))
 
-const incomplete = () => failure('Resposta incompleta do servidor.')
+const incompleteError = () => translatedError('Resposta incompleta do servidor.')
 
 /** Reads a response that is one JSON object, in which all fields are optional. */
-const wholeAnswer = async (answer: Response, scope: UploadResult['scope']): Promise<UploadResult> => ({
+const readWholeResponse = async (response: Response, scope: UploadResult['scope']): Promise<UploadResult> => ({
   fim: true,
   key: '',
   nodes: 0,
@@ -39,43 +39,46 @@ const wholeAnswer = async (answer: Response, scope: UploadResult['scope']): Prom
   charsAnalyzed: 0,
   visao: { nodes: [], edges: [] },
   // A proxy may have answered in the service's place.
-  ...(await answer.json().catch(() => Promise.reject(incomplete()))),
+  ...(await response.json().catch(() => Promise.reject(incompleteError()))),
 })
 
 /** Has the service analyse a document or a web page. Rejects if the service is silent for too long. */
 export const upload = async (
-  body: Omit<Given<typeof uploadDocument.body>, 'lang'>,
+  body: Omit<SentBody<typeof uploadDocument.body>, 'lang'>,
   request: ModelRequest,
   { signal, tell }: { signal: AbortSignal; tell: (progress: UploadProgress) => void },
 ): Promise<UploadResult> => {
-  const quiet = newSilence(silent)
+  const idleTimeout = newIdleTimeout(noAnswerError)
   try {
-    const lang = (services.coop?.hostLang() ?? state.i18nLang) as Given<typeof uploadDocument.body>['lang']
+    const lang = (services.coop?.hostLang() ?? state.i18nLang) as SentBody<typeof uploadDocument.body>['lang']
     const skillsTexto = skillsDiretivaParaAnalise('analise') || undefined
-    const asked = { skillsTexto, ...body, lang }
+    const fullBody = { skillsTexto, ...body, lang }
     const send = async (): Promise<Response> => {
-      quiet.heard(ARRIVAL)
-      const answer = await askCloud(uploadDocument, asked, request, AbortSignal.any([signal, quiet.signal])).catch(
-        (error: RequestError) => {
-          // A proxy responds like this when the service can't be reached.
-          if (error.status! >= 502) throw offline()
-          if (error.status !== 429) throw error
-        },
-      )
-      return answer ?? new Promise(done => setTimeout(done, AGAIN)).then(send)
+      idleTimeout.heard(UPLOAD_TIMEOUT_MS)
+      const response = await askCloud(
+        uploadDocument,
+        fullBody,
+        request,
+        AbortSignal.any([signal, idleTimeout.signal]),
+      ).catch((error: RequestError) => {
+        // A proxy responds like this when the service can't be reached.
+        if (error.status! >= 502) throw offlineError()
+        if (error.status !== 429) throw error
+      })
+      return response ?? new Promise(done => setTimeout(done, RETRY_AFTER_MS)).then(send)
     }
-    const answer = await send()
-    if (!answer.headers.get('Content-Type')?.includes('ndjson')) return await wholeAnswer(answer, body.scope)
-    for await (const text of linesOf(answer.body!)) {
-      quiet.heard()
-      const line = parsed<UploadLine>(text)
+    const response = await send()
+    if (!response.headers.get('Content-Type')?.includes('ndjson')) return await readWholeResponse(response, body.scope)
+    for await (const text of responseLines(response.body!)) {
+      idleTimeout.heard()
+      const line = parseJson<UploadLine>(text)
       if (!line) continue
       if ('error' in line) throw new Error(refusalText(line))
       if ('fim' in line) return line
       tell(line)
     }
   } finally {
-    quiet.end()
+    idleTimeout.end()
   }
-  throw incomplete()
+  throw incompleteError()
 }

@@ -1,8 +1,8 @@
 import './viewer.css'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { type KnowledgeBase, type KnowledgeDocument, readAnalysis } from '../../common/knowledge'
-import { ask } from '../account/ask'
-import { offerFile } from '../chat/code-actions'
+import { callService } from '../account/call-service'
+import { downloadFile } from '../chat/code-actions'
 import { processAIContent } from '../content/content'
 import { downloadSavedFile } from '../documents/actions'
 import { openDialog } from '../kernel/dialog'
@@ -13,7 +13,7 @@ import { activeThread } from '../threads/thread'
 import type { Base } from './bases'
 import { knowledgeShowExport } from './export'
 
-export interface Analysis {
+export interface AnalysisText {
   md?: string
   resumo?: string
   /** Why the analysis couldn't be loaded. */
@@ -23,7 +23,7 @@ export interface Analysis {
 const prose = (text: string) => html`<div class="prose">${unsafeHTML(processAIContent(text))}</div>`
 
 /** `missing` shows instead of an analysis if the document has none. */
-export const analysisView = (analysis?: Analysis, missing = '') => {
+export const analysisView = (analysis?: AnalysisText, missing = '') => {
   if (!analysis) return html`<p class="row muted">${spinner()}Carregando...</p>`
   const { md = '', resumo = '', failure } = analysis
   if (failure) return html`<p class="says-bad" role="alert">${t('Erro: ') + failure}</p>`
@@ -39,17 +39,19 @@ export const analysisView = (analysis?: Analysis, missing = '') => {
 /** The analysis of a document. The list of a large base lacks it, so it is loaded then. */
 export const findAnalysis = async (base: KnowledgeBase, { key: docKey, md, resumo }: KnowledgeDocument) => {
   if (md || resumo) return { md, resumo }
-  return ask(readAnalysis, { ...base, docKey }).catch(({ message }: Error): Analysis => ({ failure: message }))
+  return callService(readAnalysis, { ...base, docKey }).catch(
+    ({ message }: Error): AnalysisText => ({ failure: message }),
+  )
 }
 
 /** Opens a dialog with the analysis of a document. */
 export const kbOpenDoc = async (base: Base, doc: KnowledgeDocument) => {
   if (base.scope === 'device') return
   const { name, key } = doc
-  let analysis: Analysis | undefined
+  let analysis: AnalysisText | undefined
   const original = activeThread()?.attachments.find(file => file.name === name && file.storageId)
   const save = () =>
-    offerFile(
+    downloadFile(
       `${name.replace(/\.[a-z0-9]+$/i, '') || 'analise'}.analise.md`,
       'text/markdown;charset=utf-8',
       analysis?.md || analysis?.resumo || '',

@@ -5,19 +5,19 @@ import { html } from '../kernel/markup'
 /** Whether the service can look up this API's models. */
 const discoverySuportado = (record: ModelProvider) => record.protocol !== 'wan-dashscope'
 
-const moment = (time?: number) =>
+const timeText = (time?: number) =>
   time ? new Date(time).toLocaleString(i18nLocale(), { dateStyle: 'short', timeStyle: 'short' }) : '—'
 
 const change = (sign: string, ids: string[]) => (ids.length ? `${sign}${ids.length}: ${ids.join(', ')}` : '')
 
 /** A badge that says that the API's models have changed. Clicking it marks the change as seen. */
-export const modeloUpdateBadge = (record: ModelProvider, seen: () => void) => {
+export const modeloUpdateBadge = (record: ModelProvider, markSeen: () => void) => {
   if (!record.modelUpdate?.unread) return ''
   const { added, removed, at } = record.modelUpdate
   const d = new Date(at).toLocaleDateString(i18nLocale())
   const diff = [change('+', added), change('−', removed)].filter(Boolean).join(' · ')
   const title = t('Lista de modelos atualizada em {d}: {diff}', { d, diff })
-  return html`<button type="button" class="chip accent" id="mub-${record.id}" title=${title} @click=${seen}>atualizada</button>`
+  return html`<button type="button" class="chip accent" id="mub-${record.id}" title=${title} @click=${markSeen}>atualizada</button>`
 }
 
 /** When the API's models were last looked up, and whether that failed. */
@@ -28,7 +28,7 @@ export const modeloRefreshStatus = (record: ModelProvider) => {
   const { modelsCheckedAt: checked, modelsRefreshedAt: refreshed } = record
   const error = record.modelsRefreshError && t(record.modelsRefreshError, record.modelsRefreshValues)
   if (!checked && !refreshed && !error) return ''
-  const times = `${t('Checagem: {d}', { d: moment(checked) })} · ${t('Sucesso: {d}', { d: moment(refreshed) })}`
+  const times = `${t('Checagem: {d}', { d: timeText(checked) })} · ${t('Sucesso: {d}', { d: timeText(refreshed) })}`
   if (!error) return times
   return html`<span title="${times} · ${t('Erro de atualização: {e}', { e: error.slice(0, 200) })}">
     ${times} · <b class="says-bad">Falha na atualização</b>

@@ -12,11 +12,11 @@ export const apiDirectory = (look: string) => html`<details class=${look}>
   </p>
   <ul class="vendors">
     ${API_DIRECTORY.map(
-      one => html`<li>
-        <i style="--vendor: ${one.colour}" aria-hidden="true">${one.name[0]}</i>
+      vendor => html`<li>
+        <i style="--vendor: ${vendor.colour}" aria-hidden="true">${vendor.name[0]}</i>
         <div>
-          <a href=${one.page} target="_blank" rel="noopener noreferrer">${one.name}</a>
-          <p class="minor">${t(one.text)}</p>
+          <a href=${vendor.page} target="_blank" rel="noopener noreferrer">${vendor.name}</a>
+          <p class="minor">${t(vendor.text)}</p>
         </div>
       </li>`,
     )}

@@ -1,14 +1,14 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { currentIdentity } from '../account/hosted'
+import { currentIdentity } from '../account/firebase'
 import type { User } from '../account/user'
 import { state } from '../kernel/state'
 import '../threads/thread'
 import { invalidateUserFeatures, loadUserFeatures, userFeaturesSessionChanged } from './features'
 
-vi.mock('../kernel/notice', () => ({ coopToast: vi.fn() }))
+vi.mock('../kernel/toast', () => ({ coopToast: vi.fn() }))
 vi.mock('../account/settings', () => ({ edition: { backend: 'http://service' } }))
-vi.mock('../account/hosted', () => ({
-  reached() {},
+vi.mock('../account/firebase', () => ({
+  reconnectLive() {},
   fbAuthAvailable: () => true,
   currentIdentity: vi.fn(),
   getAuthHeader: async () => ({ Authorization: 'Bearer token' }),
@@ -80,11 +80,11 @@ test.each<[string, () => unknown]>([
   ['for the account before', () => signIn('bruno')],
 ])('an answer that comes %s is dropped', async (_, change) => {
   const load = loadUserFeatures()
-  const late = await next('/me/features')
+  const request = await next('/me/features')
   change()
-  late.answer(features('a'))
+  request.answer(features('a'))
   expect(await load).toBeNull()
-  expect(late.signal.aborted).toBe(true)
+  expect(request.signal.aborted).toBe(true)
   expect(offered()).toEqual(['local'])
   expect(state.providersRegistroCarregado).toBe(false)
 })

@@ -1,8 +1,8 @@
 import { type AccountFeatures, choices, features } from '../../common/models'
-import { ask } from '../account/ask'
-import { currentIdentity, fbAuthAvailable, initFirebase } from '../account/hosted'
+import { callService } from '../account/call-service'
+import { currentIdentity, fbAuthAvailable, initFirebase } from '../account/firebase'
 import type { User } from '../account/user'
-import { keep, kept } from '../kernel/kept'
+import { readLocal, writeLocal } from '../kernel/local-storage'
 import { redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import { refreshLocalLlmCatalog, stopLocalDiscovery } from './local-server'
@@ -25,7 +25,7 @@ declare module '../kernel/state' {
     promptForOthers: string
     /** Switches of the account; an absent one is on. */
     userFeatures: Record<string, boolean>
-    /** Goes up whenever the signed-in account changes. What began under another number is dropped. */
+    /** Goes up whenever the signed-in account changes. Responses to requests from before are dropped. */
     featuresEpoch: number
     /** True once the account's preferred model for text was applied, or the person selected one: the selection then stays. */
     aiModoTextoAplicado: boolean
@@ -42,7 +42,7 @@ accountState(() => ({
 const USER_FEATURES_TTL = 300_000
 /** After a failed request, or without any API: the person may be waiting for the network, or for an API to be added. */
 const WAITING_TTL = 15_000
-const PATIENCE = 20_000
+const REQUEST_TIMEOUT_MS = 20_000
 
 /** The account that the responses belong to. Without one, nothing is loaded. */
 let session: User['userId'] | null = null
@@ -57,7 +57,7 @@ let lastStart = 0
 let interval = WAITING_TTL
 let timer = 0
 
-/** Whether the signed-in person is also signed in at the hosted identity, without which the backend refuses requests. */
+/** Whether the person is also signed in at the hosted identity service, without which the backend refuses requests. */
 const userFeaturesAuthenticated = () =>
   session != null && state.currentUser?.userId === session && fbAuthAvailable() && currentIdentity()?.uid === session
 
@@ -85,7 +85,7 @@ export const userFeaturesSessionChanged = (user?: User) => {
 }
 
 /** Selects the model that the account prefers for text, unless the local channel or a Vault thread is in use. */
-export const applyTextChoice = () => {
+export const applyPreferredModel = () => {
   const { p, m } = aiModo('texto')
   const provider = state.localSettings.providers.find(one => one.provider === p)
   if (!provider || provider.private || catalogoEmCofre() || getCurrentProvider()?.private) return
@@ -93,37 +93,37 @@ export const applyTextChoice = () => {
   state.currentModelId = modeloCatalogoValido(provider, m)
 }
 
-const MODEL = 'velmora-model-'
+const MODEL_KEY = 'velmora-model-'
 
 /** The model that was selected at the last start on this device, to show until the account's APIs have loaded. */
-export const modelOfLastStart = () => kept(MODEL + state.currentUser?.userId) ?? ''
+export const modelOfLastStart = () => readLocal(MODEL_KEY + state.currentUser?.userId) ?? ''
 
 const load = async (abort: AbortController): Promise<AccountFeatures | null> => {
-  const begun = { epoch: state.featuresEpoch, revision }
-  const current = () =>
-    begun.epoch === state.featuresEpoch && begun.revision === revision && userFeaturesAuthenticated()
-  const initial = !state.currentProviderId
+  const start = { epoch: state.featuresEpoch, revision }
+  const isUpToDate = () =>
+    start.epoch === state.featuresEpoch && start.revision === revision && userFeaturesAuthenticated()
+  const hasNoSelection = !state.currentProviderId
   const { signal } = abort
   try {
     // Together, or people would see the API's default model before the one that they chose.
     const [answer, chosen] = await Promise.all([
-      ask(features, {}, { signal }),
-      ask(choices, {}, { signal }).catch(() => null),
+      callService(features, {}, { signal }),
+      callService(choices, {}, { signal }).catch(() => null),
     ])
-    const found = readFeatures(answer)
-    if (!current() || !found) return cache
-    cache = found
-    if (found.llmProviders.length) interval = USER_FEATURES_TTL
-    state.userFeatures = found.features
-    state.orgPromptExtra = found.promptExtra || ''
-    state.promptForOthers = found.promptForOthers || ''
-    aplicarLlmProviders(found.llmProviders)
+    const account = readFeatures(answer)
+    if (!isUpToDate() || !account) return cache
+    cache = account
+    if (account.llmProviders.length) interval = USER_FEATURES_TTL
+    state.userFeatures = account.features
+    state.orgPromptExtra = account.promptExtra || ''
+    state.promptForOthers = account.promptForOthers || ''
+    aplicarLlmProviders(account.llmProviders)
 
     if (typeof chosen !== 'object' || !chosen || Array.isArray(chosen)) return cache
     state.aiModosRaw = chosen
-    if (initial && !state.aiModoTextoAplicado) {
-      applyTextChoice()
-      if (!getCurrentProvider()?.private) keep(MODEL + session, getCurrentModel())
+    if (hasNoSelection && !state.aiModoTextoAplicado) {
+      applyPreferredModel()
+      if (!getCurrentProvider()?.private) writeLocal(MODEL_KEY + session, getCurrentModel())
     }
     state.aiModoTextoAplicado = true
     redraw()
@@ -131,7 +131,7 @@ const load = async (abort: AbortController): Promise<AccountFeatures | null> => 
     // The last valid response stays in use, and the timer tries again.
     if (!signal.aborted) console.warn('[Velmora] Recursos da conta indisponíveis:', error)
   }
-  return begun.epoch === state.featuresEpoch ? cache : null
+  return start.epoch === state.featuresEpoch ? cache : null
 }
 
 /** When the last response is out of date. */
@@ -157,16 +157,16 @@ export const loadUserFeatures = async (): Promise<AccountFeatures | null> => {
   lastStart = Date.now()
   interval = WAITING_TTL
   const abort = new AbortController()
-  const late = setTimeout(() => abort.abort(), PATIENCE)
-  const mine = { abort, answer: load(abort) }
-  flight = mine
-  void mine.answer.finally(() => {
-    clearTimeout(late)
-    if (flight !== mine) return
+  const timeout = setTimeout(() => abort.abort(), REQUEST_TIMEOUT_MS)
+  const newFlight = { abort, answer: load(abort) }
+  flight = newFlight
+  void newFlight.answer.finally(() => {
+    clearTimeout(timeout)
+    if (flight !== newFlight) return
     flight = null
     scheduleUserFeaturesRefresh()
   })
-  return mine.answer
+  return newFlight.answer
 }
 
 /** Call it after a change of the registry or of the choices: sends a new request, and drops a response that is on its way. */
@@ -187,21 +187,22 @@ let installed = false
 const installUserFeaturesRefresh = () => {
   if (installed) return
   installed = true
-  const seen = () => {
+  const refreshIfVisible = () => {
     if (document.hidden) clearTimeout(timer)
     else void loadUserFeatures()
   }
-  addEventListener('focus', seen)
-  addEventListener('online', seen)
-  document.addEventListener('visibilitychange', seen)
+  addEventListener('focus', refreshIfVisible)
+  addEventListener('online', refreshIfVisible)
+  document.addEventListener('visibilitychange', refreshIfVisible)
 
-  const opened = (event: Event) => {
+  const refreshOnOpen = (event: Event) => {
     if (event instanceof KeyboardEvent && !['Enter', ' ', 'ArrowDown'].includes(event.key)) return
     if (!(event.target instanceof Element && event.target.closest(SELECTORS))) return
     void loadUserFeatures()
     void refreshLocalLlmCatalog()
   }
-  for (const type of ['pointerdown', 'focusin', 'click', 'keydown']) document.addEventListener(type, opened, true)
+  for (const type of ['pointerdown', 'focusin', 'click', 'keydown'])
+    document.addEventListener(type, refreshOnOpen, true)
 
   // Another window signed out, or signed somebody else in.
   void initFirebase().then(client =>

@@ -1,4 +1,4 @@
-import { onAccount } from '../account/lifetime'
+import { addAccountHooks } from '../account/lifecycle'
 import { services } from '../kernel/services'
 import { invalidateUserFeatures, isFeaturesSession, loadUserFeatures, userFeaturesSessionChanged } from './features'
 import { restoreLocalLlmCatalog } from './local-server'
@@ -21,10 +21,10 @@ declare module '../kernel/services' {
 }
 services.models = models
 
-onAccount({
+addAccountHooks({
   name: 'models',
   order: 10,
-  recall: userFeaturesSessionChanged,
+  restore: userFeaturesSessionChanged,
   begin(user) {
     if (!isFeaturesSession(user)) userFeaturesSessionChanged(user)
     void loadUserFeatures()

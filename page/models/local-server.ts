@@ -1,16 +1,16 @@
-import { parsed } from '../../common/json'
-import { keep, kept } from '../kernel/kept'
-import { failure, t } from '../kernel/language'
+import { parseJson } from '../../common/json'
+import { t, translatedError } from '../kernel/language'
+import { readLocal, writeLocal } from '../kernel/local-storage'
 import { redraw } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
+import { coopToast } from '../kernel/toast'
 import { getCurrentProvider, modeloCatalogoValido } from './providers'
 import { catalogoModelIds } from './registry'
 
 const ADDRESS = 'velmora-local-llm-url'
 const MODELS = 'velmora-local-models'
 /** How long an automatically loaded list counts as new, in ms. */
-const FRESH = 300_000
+const FRESH_MS = 300_000
 
 /** An address with a scheme and without slashes at its end; empty for none. */
 export const normalizarLocalUrl = (url: string) => withScheme(url).replace(/\/+$/, '')
@@ -23,18 +23,18 @@ const withScheme = (url: string) => {
 
 export const saveLocalLlmUrl = (url: string) => {
   state.LOCAL_LLM_URL = withScheme(url)
-  keep(ADDRESS, state.LOCAL_LLM_URL)
+  writeLocal(ADDRESS, state.LOCAL_LLM_URL)
 }
 
 /**
  * The error for a server that the browser blocks. Pages that came over https can't reach one without https, unless it is on the
  * same computer, and in Safari not even then.
  */
-export const keptFrom = (url: string) => {
+export const blockedServerError = (url: string) => {
   if (location.protocol !== 'https:') return
   const refused = navigator.vendor.startsWith('Apple') ? /^http:/i : /^http:\/\/(?!localhost\b|127\.)/i
   if (!refused.test(normalizarLocalUrl(url))) return
-  return failure(
+  return translatedError(
     'Uma página https só alcança um servidor http neste computador (localhost), e só no Chrome, no Edge e no Firefox. O programa de desktop do Velmora alcança qualquer um; os navegadores, um servidor com https.',
   )
 }
@@ -62,7 +62,7 @@ export const aplicarCatalogoLocal = (url: string, models: string[]) => {
 
 /** Restores the last known models of the local server, until it is asked again. */
 export const restoreLocalLlmCatalog = () => {
-  const { url, models } = parsed<{ url?: string; models?: unknown }>(kept(MODELS)) ?? {}
+  const { url, models } = parseJson<{ url?: string; models?: unknown }>(readLocal(MODELS)) ?? {}
   if (url && url === normalizarLocalUrl(state.LOCAL_LLM_URL)) aplicarCatalogoLocal(url, catalogoModelIds(models))
 }
 
@@ -75,9 +75,9 @@ let running: Discovery | null = null
 let lastTry = { url: '', at: 0 }
 
 const listAt = async (address: string, signal: AbortSignal) => {
-  const answer = await fetch(address, { signal })
-  if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
-  const { models, data } = (await answer.json()) ?? {}
+  const response = await fetch(address, { signal })
+  if (!response.ok) throw new Error(`HTTP ${response.status}`)
+  const { models, data } = (await response.json()) ?? {}
   const list = models ?? data
   if (!Array.isArray(list)) throw new Error('Catálogo local inválido.')
   // Requests need the id; a model that has one may have a display name, too.
@@ -87,9 +87,9 @@ const listAt = async (address: string, signal: AbortSignal) => {
 /** The models of a local server. Ollama lists them in a form of its own, most other servers in OpenAI's. */
 export const listLocalModels = (url: string, signal: AbortSignal) => {
   // Both at the same time: if the computer is off, each request takes seconds to fail.
-  const others = listAt(`${url}/v1/models`, signal)
-  others.catch(() => {})
-  return listAt(`${url}/api/tags`, signal).catch(() => others)
+  const openAiList = listAt(`${url}/v1/models`, signal)
+  openAiList.catch(() => {})
+  return listAt(`${url}/api/tags`, signal).catch(() => openAiList)
 }
 
 export const stopLocalDiscovery = () => {
@@ -98,51 +98,51 @@ export const stopLocalDiscovery = () => {
 }
 
 /**
- * Asks the local server for its models, and gives them to the local channel. Without `wanted`, it only does so while that channel
- * is selected, at most every five minutes, and never rejects. With `wanted`, the person asked for it: it rejects on failure, and
- * stores the address if `wanted` still returns true. Resolves to null if the response no longer counts.
+ * Asks the local server for its models, and gives them to the local channel. Without `isStillWanted`, it only does so while that
+ * channel is selected, at most every five minutes, and never rejects. With it, the person asked for the models: it rejects on
+ * failure, and stores the address if `isStillWanted()` is true by then. Resolves to null if the response no longer counts.
  */
 export const refreshLocalLlmCatalog = async (
   address = state.LOCAL_LLM_URL,
-  wanted?: () => boolean,
+  isStillWanted?: () => boolean,
 ): Promise<string[] | null> => {
   const url = normalizarLocalUrl(address)
   if (!url) return null
-  if (!wanted) {
+  if (!isStillWanted) {
     if (!state.currentUser || document.hidden || getCurrentProvider()?.provider !== 'local') return null
-    if (running?.url !== url && lastTry.url === url && Date.now() - lastTry.at < FRESH) return null
+    if (running?.url !== url && lastTry.url === url && Date.now() - lastTry.at < FRESH_MS) return null
   }
   if (running?.url !== url) {
     running?.abort.abort()
     const abort = new AbortController()
-    const late = setTimeout(() => abort.abort(), 5000)
-    const mine: Discovery = { url, abort, models: listLocalModels(url, abort.signal) }
-    running = mine
+    const timeout = setTimeout(() => abort.abort(), 5000)
+    const discovery: Discovery = { url, abort, models: listLocalModels(url, abort.signal) }
+    running = discovery
     lastTry = { url, at: Date.now() }
-    mine.models
+    discovery.models
       .catch(() => {})
       .finally(() => {
-        clearTimeout(late)
-        if (running === mine) running = null
+        clearTimeout(timeout)
+        if (running === discovery) running = null
       })
   }
-  const asked = running!.models
+  const listing = running!.models
   const { currentUser: user, featuresEpoch: epoch } = state
   const stillCounts = () =>
     state.currentUser === user &&
     state.featuresEpoch === epoch &&
-    (wanted ? wanted() : normalizarLocalUrl(state.LOCAL_LLM_URL) === url)
+    (isStillWanted ? isStillWanted() : normalizarLocalUrl(state.LOCAL_LLM_URL) === url)
   try {
-    const models = await asked
+    const models = await listing
     if (!stillCounts()) return null
-    if (wanted) saveLocalLlmUrl(url)
+    if (isStillWanted) saveLocalLlmUrl(url)
     if (models.length) {
       aplicarCatalogoLocal(url, models)
-      keep(MODELS, JSON.stringify({ url, models }))
+      writeLocal(MODELS, JSON.stringify({ url, models }))
     }
     return models
   } catch (error) {
-    if (wanted && stillCounts()) throw error
+    if (isStillWanted && stillCounts()) throw error
     return null
   }
 }

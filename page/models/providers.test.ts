@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ModelProvider } from '../../common/models'
-import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
+import { coopToast } from '../kernel/toast'
 import '../threads/thread'
 import { aplicarCatalogoLocal } from './local-server'
 import { aiModo } from './modes'
@@ -9,7 +9,7 @@ import { aplicarLlmProviders, clearCatalogo, getCurrentModel, modeloCatalogoVali
 import { readFeatures } from './registry'
 import { localChannel } from './settings'
 
-vi.mock('../kernel/notice', () => ({ coopToast: vi.fn() }))
+vi.mock('../kernel/toast', () => ({ coopToast: vi.fn() }))
 
 beforeEach(() => {
   vi.stubGlobal('document', { hidden: true })

@@ -1,9 +1,9 @@
+import { newEvent } from '../../common/event'
 import type { ModelProvider } from '../../common/models'
-import { newNotice } from '../../common/notice'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
 import { accountState, state } from '../kernel/state'
+import { coopToast } from '../kernel/toast'
 import { catalogoModelIds } from './registry'
 import { isLocal, type Provider } from './settings'
 
@@ -41,9 +41,9 @@ export const getProviderById = (id: string | null) => state.localSettings.provid
 /** The fields of the two selections, one for conversations and one for images. */
 const CHAT = { list: 'providers', id: 'currentProviderId', model: 'currentModelId' } as const
 const IMAGE = { list: 'imageProviders', id: 'currentImageProviderId', model: 'currentImageModelId' } as const
-type Choice = typeof CHAT | typeof IMAGE
+type Selection = typeof CHAT | typeof IMAGE
 
-const chosen = ({ list, id }: Choice) => pick(state.localSettings[list], state[id])
+const chosen = ({ list, id }: Selection) => pick(state.localSettings[list], state[id])
 
 /** The selected chat provider. A request reads it once, when the person acts: the selection may change while it runs. */
 export const getCurrentProvider = () => chosen(CHAT)
@@ -58,14 +58,15 @@ export const modeloCatalogoValido = (
 ): string => {
   if (!provider) return ''
   const models = catalogoModelIds(provider.models)
-  const complete = provider.modelsComplete !== false && models.length > 0
-  const valid = (id?: string) => !!id && (complete ? models.includes(id) : !provider.modelUpdate?.removed?.includes(id))
-  const standard = provider.defaultModel || ('model' in provider ? provider.model : '')
-  return [chosen, standard, ...models].find(valid) ?? ''
+  const isComplete = provider.modelsComplete !== false && models.length > 0
+  const isValid = (id?: string) =>
+    !!id && (isComplete ? models.includes(id) : !provider.modelUpdate?.removed?.includes(id))
+  const defaultModel = provider.defaultModel || ('model' in provider ? provider.model : '')
+  return [chosen, defaultModel, ...models].find(isValid) ?? ''
 }
 
 /** The selected model, if the current provider offers it; or else a valid one, which is then selected. */
-const chosenModel = (choice: Choice) => {
+const chosenModel = (choice: Selection) => {
   const provider = chosen(choice)
   if (!provider) return ''
   const { model } = choice
@@ -79,7 +80,7 @@ export const getCurrentImageModel = () => chosenModel(IMAGE)
 export const isImageMode = () => state.currentMode === 'imagem'
 
 /** Applies the person's own selection, in the current mode. From then on, the account's preferred model doesn't replace it. */
-const personChose = (change: (choice: Choice) => void) => {
+const applySelection = (change: (choice: Selection) => void) => {
   state.aiModoTextoAplicado = true
   state.catalogoLocalAutomatico = false
   change(isImageMode() ? IMAGE : CHAT)
@@ -88,10 +89,10 @@ const personChose = (change: (choice: Choice) => void) => {
 
 /** Selects a provider, with its default model. */
 export const chooseProvider = (provider: string) =>
-  personChose(({ id, model }) => Object.assign(state, { [id]: provider, [model]: '' }))
+  applySelection(({ id, model }) => Object.assign(state, { [id]: provider, [model]: '' }))
 
 export const chooseModel = (name: string) =>
-  personChose(({ model }) => {
+  applySelection(({ model }) => {
     state[model] = name
   })
 
@@ -103,36 +104,36 @@ export const catalogoEmCofre = () => state.threads?.find(thread => thread.id ===
 
 /** The entries of one kind of API, in the registry's order. */
 const entries = (registry: ModelProvider[], kind: 'chat' | 'image'): Provider[] => {
-  const active = registry.filter(one => one.active !== false && (one.kind || 'chat') === kind)
-  const marked = active.some(one => one.isDefault === true)
-  return active.map((one, at) => {
-    const models = catalogoModelIds(one.models)
-    const modelsComplete = models.length > 0 && one.modelsComplete !== false
-    const standard = one.defaultModel ?? ''
-    const model = (modelsComplete && !models.includes(standard) ? '' : standard) || models[0] || ''
+  const active = registry.filter(record => record.active !== false && (record.kind || 'chat') === kind)
+  const hasDefault = active.some(record => record.isDefault === true)
+  return active.map((record, at) => {
+    const models = catalogoModelIds(record.models)
+    const modelsComplete = models.length > 0 && record.modelsComplete !== false
+    const defaultModel = record.defaultModel ?? ''
+    const model = (modelsComplete && !models.includes(defaultModel) ? '' : defaultModel) || models[0] || ''
     return {
-      id: `prov_${one.id}`,
-      provider: one.id,
-      name: one.label || one.id,
+      id: `prov_${record.id}`,
+      provider: record.id,
+      name: record.label || record.id,
       model,
       models: models.length ? models : model ? [model] : [],
       modelsComplete,
-      isDefault: marked ? one.isDefault === true : at === 0,
-      nativeSearch: one.nativeSearch === true,
-      vision: one.vision === true,
-      visionModel: one.visionModel ?? '',
-      modelUpdate: one.modelUpdate,
+      isDefault: hasDefault ? record.isDefault === true : at === 0,
+      nativeSearch: record.nativeSearch === true,
+      vision: record.vision === true,
+      visionModel: record.visionModel ?? '',
+      modelUpdate: record.modelUpdate,
     }
   })
 }
 
-const changes = newNotice<[registry: ModelProvider[] | null]>()
+const changes = newEvent<[registry: ModelProvider[] | null]>()
 
 /** Adds a listener for changes of the account's registry. It gets null when the session has ended. */
 export const onCatalogo = changes.on
 
 /** Selects a provider, and keeps the model if it still exists. Returns whether the person's selection was lost. */
-const select = ({ id, model }: Choice, provider: Provider | null) => {
+const select = ({ id, model }: Selection, provider: Provider | null) => {
   const { [id]: before, [model]: modelBefore } = state
   state[id] = provider?.id ?? null
   state[model] = modeloCatalogoValido(provider, state[id] === before ? modelBefore : '')
@@ -143,15 +144,15 @@ const select = ({ id, model }: Choice, provider: Provider | null) => {
 export const aplicarLlmProviders = (registry: ModelProvider[]) => {
   const { localSettings: settings, llmProviders: before, currentProviderId } = state
   const local = settings.providers.filter(isLocal)
-  const automatic = state.catalogoLocalAutomatico && isLocal(getProviderById(currentProviderId))
+  const isAutomatic = state.catalogoLocalAutomatico && isLocal(getProviderById(currentProviderId))
   settings.providers = [...entries(registry, 'chat'), ...local]
   settings.imageProviders = entries(registry, 'image')
   state.llmProviders = registry
 
-  const vault = catalogoEmCofre()
-  const chat = vault ? (local[0] ?? null) : pick(settings.providers, automatic ? null : currentProviderId)
-  state.catalogoLocalAutomatico = isLocal(chat) && !vault && (automatic || chat?.id !== currentProviderId)
-  const isChatGone = select(CHAT, chat) && !automatic && !vault
+  const isVault = catalogoEmCofre()
+  const chat = isVault ? (local[0] ?? null) : pick(settings.providers, isAutomatic ? null : currentProviderId)
+  state.catalogoLocalAutomatico = isLocal(chat) && !isVault && (isAutomatic || chat?.id !== currentProviderId)
+  const isChatGone = select(CHAT, chat) && !isAutomatic && !isVault
   const isImageGone = select(IMAGE, chosen(IMAGE))
   state.providersRegistroCarregado = true
   redraw()
@@ -159,12 +160,12 @@ export const aplicarLlmProviders = (registry: ModelProvider[]) => {
   if (JSON.stringify(registry) !== JSON.stringify(before)) changes.tell(registry)
 }
 
-/** Forgets the registry when the account's session has ended or changed; with `lists`, also what was made from it. */
-export const clearCatalogo = (lists: boolean) => {
+/** Forgets the registry when the account's session has ended or changed; with `withLists`, also what was made from it. */
+export const clearCatalogo = (withLists: boolean) => {
   state.llmProviders = null
   state.providersRegistroCarregado = false
   state.catalogoLocalAutomatico = false
-  if (lists) {
+  if (withLists) {
     state.localSettings.providers = state.localSettings.providers.filter(isLocal)
     state.localSettings.imageProviders = []
     state.currentProviderId = state.currentImageProviderId = null

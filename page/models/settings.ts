@@ -1,5 +1,5 @@
 import type { ModelUpdate } from '../../common/models'
-import { kept } from '../kernel/kept'
+import { readLocal } from '../kernel/local-storage'
 import { accountState, state } from '../kernel/state'
 
 /** An entry of the chat or image list: made from a registry record, or the local channel. */
@@ -55,5 +55,5 @@ export const restoreSettings = (stored?: object) => {
   >
   const { providers, imageProviders } = state.localSettings
   state.localSettings = { ...rest, providers, imageProviders }
-  state.LOCAL_LLM_URL = kept('velmora-local-llm-url') ?? ''
+  state.LOCAL_LLM_URL = readLocal('velmora-local-llm-url') ?? ''
 }

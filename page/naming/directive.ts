@@ -1,25 +1,25 @@
 import './directive.css'
-import { SUMMARY } from '../../common/asides'
-import { writtenOver } from '../../common/saved'
-import { below } from '../chat/prompt'
+import { mergeText } from '../../common/concurrent-edits'
+import { SUMMARY_CHARS } from '../../common/side-jobs'
+import { appendOnce } from '../chat/prompt'
 import { now } from '../kernel/clock'
 import { openDialog } from '../kernel/dialog'
 import { fmtDateTime, t } from '../kernel/language'
 import { html } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
+import { coopToast } from '../kernel/toast'
 import { formButtons } from '../kernel/work'
 import { saveThread } from '../threads/store'
 import type { Thread, ThreadSummary } from '../threads/thread'
 
 /** The text of a form that has a single text area. */
-const written = (event: Event) => (event.currentTarget as Element).querySelector('textarea')!.value.trim()
+const formText = (event: Event) => (event.currentTarget as Element).querySelector('textarea')!.value.trim()
 
 const directiveOf = ({ directive, userContext }: Thread) => directive ?? userContext?.context ?? ''
 
 /** `from` is the text that the person edited. If it has changed meanwhile, both versions are kept. */
 const saveDirective = (thread: Thread, text: string, from: string) => {
-  const context = writtenOver(directiveOf(thread), text, from)
+  const context = mergeText(directiveOf(thread), text, from)
   thread.directive = context
   thread.userContext = { name: thread.userContext?.name || state.currentUser?.name || '', context }
   void saveThread(thread)
@@ -29,8 +29,8 @@ const saveDirective = (thread: Thread, text: string, from: string) => {
 /** Stores a summary that the person edited. It covers what `before` did, even if a model has extended that meanwhile. */
 const saveSummary = (thread: Thread, texto: string, before?: ThreadSummary) => {
   // Without the earlier states: going back to one would lose the person's text.
-  const { earlier, ...known } = before ?? {}
-  thread.autoResumo = { ...known, texto, em: now(), manual: true }
+  const { earlier, ...latest } = before ?? {}
+  thread.autoResumo = { ...latest, texto, em: now(), manual: true }
   void saveThread(thread)
   coopToast(t('Resumo da thread salvo.'))
 }
@@ -39,7 +39,7 @@ const saveSummary = (thread: Thread, texto: string, before?: ThreadSummary) => {
 const abrirResumoExpandido = (thread: Thread) => {
   const before = thread.autoResumo
   const save = (event: Event) => {
-    const text = written(event).slice(0, SUMMARY)
+    const text = formText(event).slice(0, SUMMARY_CHARS)
     if (!text) return
     saveSummary(thread, text, before)
     close()
@@ -49,7 +49,7 @@ const abrirResumoExpandido = (thread: Thread) => {
     look: 'wide summary-editor',
     body: () => html`<p class="muted">Edite à vontade: este texto é a memória da thread que a IA recebe no prompt.</p>
       <form id="summaryEditor" @submit=${save}>
-        <textarea class="field" autofocus maxlength=${SUMMARY} aria-label="Resumo automático da conversa" .defaultValue=${before?.texto ?? ''}></textarea>
+        <textarea class="field" autofocus maxlength=${SUMMARY_CHARS} aria-label="Resumo automático da conversa" .defaultValue=${before?.texto ?? ''}></textarea>
       </form>`,
     footer: () => formButtons(() => close(), 'summaryEditor', t('Salvar resumo')),
   })
@@ -75,11 +75,11 @@ export const openThreadContextModal = (thread: Thread) => {
   const useProfileContextInThread = () => {
     const area = document.querySelector<HTMLTextAreaElement>('#threadDirective textarea')!
     const context = state.currentUser?.context?.trim() ?? ''
-    if (!area.value.includes(context)) area.value = below(area.value, context)
+    if (!area.value.includes(context)) area.value = appendOnce(area.value, context)
     area.focus()
   }
   const save = (event: Event) => {
-    saveDirective(thread, written(event), text)
+    saveDirective(thread, formText(event), text)
     close()
   }
   const close = openDialog({

@@ -1,17 +1,17 @@
 import { threadActions } from '../chat/header'
 import { promptParts } from '../chat/prompt'
 import { promptTools } from '../chat/prompt-box'
-import { promptFollowers, promptGates } from '../chat/send'
-import { answerFollowers } from '../chat/turn'
+import { promptFollowUps, promptGates } from '../chat/send'
+import { answerFollowUps } from '../chat/turn'
 import { services } from '../kernel/services'
 import type { Thread } from '../threads/thread'
-import { makeWay } from './aside'
+import { maybeUpdateThreadDescription } from './auto-naming'
 import { openThreadContextModal } from './directive'
-import { maybeUpdateThreadDescription } from './first-name'
 import { handleThreadMetaUpdate } from './rename'
-import { followInsight, goOnWithInsights, insightButton } from './suggestions'
-import { atualizarResumoThread, forgetWithdrawn, maybeAtualizarResumoThread } from './summary'
-import { isThreadMetaRequest } from './wish'
+import { isThreadMetaRequest } from './rename-request'
+import { stopLocalSideJobs } from './side-jobs'
+import { insightButton, showNextInsights, updateInsightMode } from './suggestions'
+import { atualizarResumoThread, maybeAtualizarResumoThread, revertStaleSummary } from './summary'
 
 declare module '../kernel/services' {
   interface Services {
@@ -29,31 +29,31 @@ promptGates.add({
   name: 'rename',
   order: 50,
   keeps(prompt) {
-    const { thread, text, isMade } = prompt
-    if (isMade || !isThreadMetaRequest(text) || promptParts.rows.some(part => part.waits(thread))) return false
+    const { thread, text, isByProgram } = prompt
+    if (isByProgram || !isThreadMetaRequest(text) || promptParts.rows.some(part => part.waits(thread))) return false
     return { answer: handleThreadMetaUpdate(prompt) }
   },
 })
 
-promptFollowers.add({
+promptFollowUps.add({
   name: 'naming',
   order: 50,
   async follow(prompt) {
-    makeWay()
-    followInsight(prompt)
-    forgetWithdrawn(prompt.thread)
+    stopLocalSideJobs()
+    updateInsightMode(prompt)
+    revertStaleSummary(prompt.thread)
     // Let the request for the prompt's answer go first.
     await null
     void maybeUpdateThreadDescription(prompt.thread)
   },
 })
 
-answerFollowers.add({
+answerFollowUps.add({
   name: 'naming',
   order: 50,
   async follow({ request: { thread } }) {
     if (!thread) return
-    goOnWithInsights(thread)
+    showNextInsights(thread)
     await maybeUpdateThreadDescription(thread)
     maybeAtualizarResumoThread(thread)
   },

@@ -1,29 +1,29 @@
 import { parse } from 'valibot'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { Aside, doneIn, questionOf } from '../../common/asides'
-import { readMeta } from '../../common/names'
-import { askAside } from '../chat/client'
+import { SideJob, sideJobPrompt, sideJobResult } from '../../common/side-jobs'
+import { readMeta } from '../../common/thread-meta'
+import { runSideJob } from '../chat/client'
 import { state } from '../kernel/state'
 import { newMessage } from '../threads/message'
 import { type Thread, wholeThread } from '../threads/thread'
-import { maybeUpdateThreadDescription } from './first-name'
-import { parseInsightJSON } from './options'
-import { atualizarResumoThread, forgetWithdrawn, maybeAtualizarResumoThread } from './summary'
-import { isThreadMetaRequest } from './wish'
+import { maybeUpdateThreadDescription } from './auto-naming'
+import { parseInsightJSON } from './insight-json'
+import { isThreadMetaRequest } from './rename-request'
+import { atualizarResumoThread, maybeAtualizarResumoThread, revertStaleSummary } from './summary'
 
 // Node has no animation frames, which only a visible page needs.
 vi.stubGlobal('document', { hidden: true })
-vi.mock('../chat/client', () => ({ askAside: vi.fn(), stopRequests() {} }))
+vi.mock('../chat/client', () => ({ runSideJob: vi.fn(), stopRequests() {} }))
 
 /** The prompts that models got, the names of these models, and their response. */
 const prompts: string[] = []
 const asked = new Set<string>()
 let answer: (prompt: string) => string | Promise<string>
-vi.mocked(askAside).mockImplementation(async (aside, { model }) => {
-  const prompt = questionOf(parse(Aside, aside), 'pt')
+vi.mocked(runSideJob).mockImplementation(async (aside, { model }) => {
+  const prompt = sideJobPrompt(parse(SideJob, aside), 'pt')
   prompts.push(prompt)
   asked.add(model)
-  return doneIn(aside.job, await answer(prompt))
+  return sideJobResult(aside.job, await answer(prompt))
 })
 
 beforeEach(() => {
@@ -201,7 +201,7 @@ test('400 messages are summed up in parts by one model, and a summary by another
   for (const message of thread.messages.slice(-2)) message.inactive = true
   for (const number of [501, 502]) thread.messages.push(newMessage({ role: 'user', content: `fala ${number}.` }))
   // Until the next update, the summary still covers most of the conversation.
-  forgetWithdrawn(thread)
+  revertStaleSummary(thread)
   expect(known(thread)).toEqual(upTo(thread.autoResumo!.ate!))
   expect(known(thread)!.length).toBeGreaterThan(200)
   maybeAtualizarResumoThread(thread)
@@ -238,12 +238,12 @@ test('what a person has written into the summary stays', async () => {
   expect(known(thread)).toEqual([99, ...upTo(18)])
   for (const message of thread.messages) message.inactive = false
 
-  const mine = { texto: 'Agora é outro, e é meu.', em: 2, manual: true }
+  const edited = { texto: 'Agora é outro, e é meu.', em: 2, manual: true }
   thread.messages.push(newMessage({ role: 'user', content: 'fala 21.' }))
   answer = prompt => {
-    thread.autoResumo = mine
+    thread.autoResumo = edited
     return lists(prompt)
   }
   await atualizarResumoThread(thread)
-  expect(thread.autoResumo).toEqual(mine)
+  expect(thread.autoResumo).toEqual(edited)
 })

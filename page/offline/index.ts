@@ -1,10 +1,10 @@
-import { onAccount } from '../account/lifetime'
+import { addAccountHooks } from '../account/lifecycle'
 import { edition } from '../account/settings'
 import { t } from '../kernel/language'
-import { coopToast } from '../kernel/notice'
+import { coopToast } from '../kernel/toast'
 
 /** Registers the service worker, with which the program starts without a network. The desktop has its files on the computer. */
-const keepProgram = async () => {
+const registerWorker = async () => {
   if (edition.isDesktop || !navigator.serviceWorker) return
   try {
     await navigator.serviceWorker.register('/sw.js')
@@ -15,11 +15,11 @@ const keepProgram = async () => {
   }
 }
 
-onAccount({ name: 'offline', order: 90, shown: keepProgram })
+addAccountHooks({ name: 'offline', order: 90, shown: registerWorker })
 
 // Some parts of the program only load when they are used. After an update of the service, it may lack those that aren't stored.
 addEventListener('vite:preloadError', async () => {
-  const answer = await fetch('/', { method: 'HEAD', cache: 'no-store' }).catch(() => null)
-  if (!answer?.ok) return coopToast(t('Esta parte não pôde ser carregada. Verifique sua internet.'))
+  const response = await fetch('/', { method: 'HEAD', cache: 'no-store' }).catch(() => null)
+  if (!response?.ok) return coopToast(t('Esta parte não pôde ser carregada. Verifique sua internet.'))
   coopToast(t('Há uma versão nova do Velmora. Toque aqui para recarregar a página.'), () => location.reload())
 })

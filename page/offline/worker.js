@@ -14,9 +14,9 @@ const nameOf = path => path.replace(/-.{8}(?=\.\w+$)/, '')
 
 /** The paths of all stored files, of any version. */
 const keptFiles = async () => {
-  const kept = []
-  for (const name of await ours()) kept.push(...(await (await caches.open(name)).keys()).map(pathOf))
-  return kept
+  const paths = []
+  for (const name of await ours()) paths.push(...(await (await caches.open(name)).keys()).map(pathOf))
+  return paths
 }
 
 /** Stores the shell, and the other files that were used before. Fails if an update of the service came in between. */
@@ -39,35 +39,35 @@ const begin = async () => {
 
 /** Responds with the service's page, so that a new version arrives with the next load, or else with the newest stored page. */
 const answerPage = async (request, path) => {
-  const late = new Promise(done => setTimeout(done, PATIENCE))
-  const answer = await Promise.race([fetch(request), late]).catch(() => null)
-  if (answer?.ok) return answer
+  const timeout = new Promise(done => setTimeout(done, PATIENCE))
+  const response = await Promise.race([fetch(request), timeout]).catch(() => null)
+  if (response?.ok) return response
   for (const name of (await ours()).reverse()) {
-    const kept = await (await caches.open(name)).match(path)
-    if (kept) return kept
+    const stored = await (await caches.open(name)).match(path)
+    if (stored) return stored
   }
   return fetch(request)
 }
 
 /** Responds with a stored file. A new one is loaded from the service and stored. */
 const answerFile = async request => {
-  const kept = await caches.match(request, { ignoreVary: true })
-  if (kept) return kept
-  const answer = await fetch(request)
-  if (answer.ok) {
-    const copy = answer.clone()
+  const stored = await caches.match(request, { ignoreVary: true })
+  if (stored) return stored
+  const response = await fetch(request)
+  if (response.ok) {
+    const copy = response.clone()
     const keeping = caches.open(CACHES + VERSION).then(cache => cache.put(request, copy))
     keeping.catch(() => {}) // Without room for the file, it comes from the service each time.
   }
-  return answer
+  return response
 }
 
 /** Stores the files that the page had loaded before this worker started. */
 const keep = async addresses => {
-  const kept = await keptFiles()
+  const storedFiles = await keptFiles()
   const cache = await caches.open(CACHES + VERSION)
   const files = new Set(addresses.map(url => pathOf({ url })))
-  await cache.addAll(FILES.filter(file => files.has(file) && !kept.includes(file)))
+  await cache.addAll(FILES.filter(file => files.has(file) && !storedFiles.includes(file)))
 }
 
 addEventListener('install', event => event.waitUntil(install()))

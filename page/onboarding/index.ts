@@ -1,5 +1,5 @@
-import { fbAuthAvailable } from '../account/hosted'
-import { onAccount } from '../account/lifetime'
+import { fbAuthAvailable } from '../account/firebase'
+import { addAccountHooks } from '../account/lifecycle'
 import { saveProfile } from '../account/profile'
 import { edition } from '../account/settings'
 import { fbLoadProfile, type User } from '../account/user'
@@ -7,7 +7,7 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 
 /** How long people see their threads before the tour begins, in ms. */
-const LOOK_AROUND = 800
+const TOUR_DELAY_MS = 800
 
 /** Whether the person is writing. The tour then waits for the next start, since the next key would press one of its buttons. */
 const isWriting = () => !!(document.activeElement as HTMLTextAreaElement | null)?.value
@@ -31,8 +31,8 @@ const welcome = async (user: User) => {
   if (user.toured) return
   const { startTour } = await import('./tour')
   // The tour leads through the whole program, so it waits until the person has left the room that they were invited to.
-  await services.coop?.outside()
-  setTimeout(() => state.currentUser === user && !user.toured && !isWriting() && startTour(), LOOK_AROUND)
+  await services.coop?.untilNoSession()
+  setTimeout(() => state.currentUser === user && !user.toured && !isWriting() && startTour(), TOUR_DELAY_MS)
 }
 
-onAccount({ name: 'onboarding', order: 60, shown: welcome })
+addAccountHooks({ name: 'onboarding', order: 60, shown: welcome })

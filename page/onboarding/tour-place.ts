@@ -5,7 +5,7 @@ const AROUND = 6
 const TO_TIP = 14
 const TO_EDGE = 12
 
-const beside = (left: number, tip: DOMRect) => Math.max(TO_EDGE, Math.min(left, innerWidth - tip.width - TO_EDGE))
+const clampLeft = (left: number, tip: DOMRect) => Math.max(TO_EDGE, Math.min(left, innerWidth - tip.width - TO_EDGE))
 
 const isSeen = (element: Element | null) => {
   const { width, height } = element?.getBoundingClientRect() ?? { width: 0, height: 0 }
@@ -23,20 +23,20 @@ export const placeTip = ({ anchor, within }: TourStep) => {
   // The chosen text size zooms the page, and with it every length that is set here.
   const scale = layer.getBoundingClientRect().width / layer.offsetWidth
   const { top, left, width, height, bottom } = element.getBoundingClientRect()
-  const put = (part: HTMLElement, lengths: Record<string, number>) => {
+  const setLengths = (part: HTMLElement, lengths: Record<string, number>) => {
     for (const [name, length] of Object.entries(lengths)) part.style.setProperty(name, `${length / scale}px`)
   }
-  put(hole, {
+  setLengths(hole, {
     top: top - AROUND,
     left: left - AROUND,
     width: width + 2 * AROUND,
     height: height + 2 * AROUND,
   })
-  const size = tip.getBoundingClientRect()
-  const lowest = innerHeight - TO_EDGE - size.height
-  const place = [bottom + TO_TIP, top - TO_TIP - size.height].find(place => place >= TO_EDGE && place <= lowest)
+  const tipBox = tip.getBoundingClientRect()
+  const lowest = innerHeight - TO_EDGE - tipBox.height
+  const place = [bottom + TO_TIP, top - TO_TIP - tipBox.height].find(place => place >= TO_EDGE && place <= lowest)
   // If the element fills the window, the text goes inside it, near the bottom, where it hides the least.
-  const inside = { top: Math.max(TO_EDGE, lowest - 3 * TO_EDGE), left: left + (width - size.width) / 2 }
-  const to = place === undefined ? inside : { top: place, left }
-  put(tip, { top: to.top, left: beside(to.left, size) })
+  const inside = { top: Math.max(TO_EDGE, lowest - 3 * TO_EDGE), left: left + (width - tipBox.width) / 2 }
+  const position = place === undefined ? inside : { top: place, left }
+  setLengths(tip, { top: position.top, left: clampLeft(position.left, tipBox) })
 }

@@ -39,7 +39,7 @@ const showChat = () => {
   else openNewThread()
 }
 
-const go = (at: number) => {
+const showStep = (at: number) => {
   const { tour } = shown
   // At the second click of a double click, the tour may have ended already, here and below.
   if (!tour) return
@@ -58,7 +58,7 @@ export const startTour = (after?: () => void) => {
   if (shown.tour) return
   const steps = TOUR.filter(({ feature }) => !feature || services[feature])
   shown.tour = { steps, at: 0, from: activeThread(), replay: after && { after } }
-  go(0)
+  showStep(0)
 }
 
 /** Ends the tour, whether skipped or finished, and notes in the profile that it was shown. */
@@ -118,8 +118,8 @@ const tour = () => {
       <div class="row tour-foot">
         <span class="fine">${at + 1} / ${steps.length}</span>
         ${wordButton(t('Pular tour'), end, 'small quiet')}
-        ${wordButton(t('Voltar'), () => go(at - 1), 'small quiet', '', { disabled: at === 0 })}
-        <button class="btn small go" id="onbTourNext" @click=${() => (at + 1 < steps.length ? go(at + 1) : end())}>
+        ${wordButton(t('Voltar'), () => showStep(at - 1), 'small quiet', '', { disabled: at === 0 })}
+        <button class="btn small go" id="onbTourNext" @click=${() => (at + 1 < steps.length ? showStep(at + 1) : end())}>
           ${at + 1 < steps.length ? t('Próximo') : t('Concluir tour')}
         </button>
       </div>

@@ -6,8 +6,8 @@ import { frame } from '../kernel/frame'
 import { icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
 import { ownState, state } from '../kernel/state'
+import { coopToast } from '../kernel/toast'
 import { makeFirstThread } from './first-thread'
 import { startTour } from './tour'
 import { type Answers, WIZARD } from './wizard-steps'
@@ -16,7 +16,7 @@ import { type Answers, WIZARD } from './wizard-steps'
 const shown = ownState('wizard', () => ({ now: null as { step: number; answers: Answers; isReplay: boolean } | null }))
 
 /** Shows a step, and moves the focus to its top, for the keyboard and screen readers. */
-const go = (step: number) => {
+const showStep = (step: number) => {
   shown.now!.step = step
   redraw(() => document.getElementById('onbCard')?.focus())
 }
@@ -25,7 +25,7 @@ const go = (step: number) => {
 export const openWizard = (isReplay = false) => {
   const { nickname, name } = state.currentUser!
   shown.now = { step: 0, answers: { nickname: nickname || name || '', role: '', goal: [] }, isReplay }
-  go(0)
+  showStep(0)
 }
 
 /** Closes the wizard and stores the answers. If it was skipped, only the nickname is stored. */
@@ -36,14 +36,14 @@ const finish = (skipped: boolean) => {
   shown.now = null
   redraw()
   if (isReplay) return coopToast(t('Replay: nada foi salvo na sua conta.'))
-  const marks = { onboarded: true, nickname: answers.nickname.trim() || null }
-  const told = skipped ? marks : { ...marks, onboard: { role, goal, at: Date.now() } }
-  Object.assign(user, told)
+  const basics = { onboarded: true, nickname: answers.nickname.trim() || null }
+  const changes = skipped ? basics : { ...basics, onboard: { role, goal, at: Date.now() } }
+  Object.assign(user, changes)
   if (!skipped) {
     makeFirstThread(user, answers)
     coopToast(t('Quer um tour guiado rápido da interface? É só clicar aqui.'), startTour)
   }
-  saveProfile(user, told).catch(error => console.warn('[Velmora] Onboarding:', error))
+  saveProfile(user, changes).catch(error => console.warn('[Velmora] Onboarding:', error))
 }
 
 const pick = (answers: Answers, field: keyof Answers, choice: string) => {
@@ -60,15 +60,15 @@ const question = (answers: Answers, { field, ask, note, choices }: (typeof WIZAR
       <input class="field" id="onbNickname" maxlength="40" autocomplete="nickname" ${bound(answers, 'nickname')} />
       <p class="minor">${note && t(note)}</p>
     </div>`
-  const given = answers[field]
+  const answer = answers[field]
   return html`<fieldset class="question">
     <legend>${t(ask)}</legend>
     ${note && html`<p class="minor">${t(note)}</p>`}
-    <div class="wraps picks ${Array.isArray(given) ? 'many' : ''}">
+    <div class="wraps picks ${Array.isArray(answer) ? 'many' : ''}">
       ${choices.map(
         choice => html`<button
           class="row pick"
-          aria-pressed=${[given].flat().includes(choice)}
+          aria-pressed=${[answer].flat().includes(choice)}
           @click=${() => pick(answers, field, choice)}
         >${t(choice)}${icon('check')}</button>`,
       )}
@@ -99,8 +99,8 @@ const wizard = () => {
       <div class="modal-buttons">
         ${wordButton(t('Pular'), () => finish(true), 'quiet')}
         <span class="grow"></span>
-        ${step > 0 ? wordButton(t('Voltar'), () => go(step - 1)) : ''}
-        <button class="btn go" id="onbNextBtn" ?disabled=${!isAnswered} @click=${() => (isLast ? finish(false) : go(step + 1))}>
+        ${step > 0 ? wordButton(t('Voltar'), () => showStep(step - 1)) : ''}
+        <button class="btn go" id="onbNextBtn" ?disabled=${!isAnswered} @click=${() => (isLast ? finish(false) : showStep(step + 1))}>
           ${isLast ? t('Concluir') : t('Continuar')}
         </button>
       </div>

@@ -2,15 +2,15 @@ import './card.css'
 import { edition } from '../account/settings'
 import { copyResponse } from '../chat/actions'
 import { icon, spinner } from '../kernel/icon'
-import { failure, t } from '../kernel/language'
+import { t, translatedError } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
+import { coopToast } from '../kernel/toast'
 import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
 
 /** Why no picture is made for a private thread. */
-export const onlyInCloud = () =>
+export const cloudOnlyText = () =>
   t('Imagens são feitas na nuvem, e esta thread é privada (Modo Cofre): só o texto vai para o seu servidor local.')
 
 /** The full address of a message's picture. The message only has the path, since the service may have several host names. */
@@ -18,7 +18,7 @@ export const pictureAddress = ({ genImageUrl = '' }: ChatMessage) =>
   new URL(genImageUrl, edition.backend || location.href).href
 
 /** Says that a picture couldn't be loaded, and tries again when the browser is back online. */
-const isGone = ({ currentTarget }: Event) => {
+const showLoadFailure = ({ currentTarget }: Event) => {
   const picture = currentTarget as HTMLImageElement
   const { classList } = picture.closest('.chat-gen-img')!
   classList.add('gone')
@@ -37,28 +37,28 @@ const saveGenImageToThread = async (thread: Thread, message: ChatMessage) => {
   const key = keyOf(thread, message)
   // The button is only disabled from the next frame on.
   if (saving.has(key)) return
-  const tell = (at?: 'now' | 'done') => {
-    if (at) saving.set(key, at)
+  const setStatus = (status?: 'now' | 'done') => {
+    if (status) saving.set(key, status)
     else saving.delete(key)
     redraw()
   }
-  tell('now')
+  setStatus('now')
   try {
-    const answer = await fetch(pictureAddress(message)).catch(() => null)
-    if (!answer?.ok) throw failure('Não foi possível baixar a imagem (link pode ter expirado).')
-    tell((await services.documents!.saveToFiles(thread, await answer.blob())) ? 'done' : undefined)
+    const response = await fetch(pictureAddress(message)).catch(() => null)
+    if (!response?.ok) throw translatedError('Não foi possível baixar a imagem (link pode ter expirado).')
+    setStatus((await services.documents!.saveToFiles(thread, await response.blob())) ? 'done' : undefined)
   } catch (error) {
-    tell()
+    setStatus()
     coopToast(t('Erro ao salvar: ') + (error as Error).message)
   }
 }
 
 const saveButton = (thread: Thread, message: ChatMessage) => {
   if (!services.documents) return nothing
-  const at = saving.get(keyOf(thread, message))
-  return html`<button class="btn small" ?disabled=${!!at} @click=${() => saveGenImageToThread(thread, message)}>
-    ${at === 'now' ? spinner() : icon(at ? 'check' : 'download')}
-    ${at === 'now' ? t('Salvando...') : at ? t('Salvo nos arquivos') : t('Salvar nos arquivos')}
+  const status = saving.get(keyOf(thread, message))
+  return html`<button class="btn small" ?disabled=${!!status} @click=${() => saveGenImageToThread(thread, message)}>
+    ${status === 'now' ? spinner() : icon(status ? 'check' : 'download')}
+    ${status === 'now' ? t('Salvando...') : status ? t('Salvo nos arquivos') : t('Salvar nos arquivos')}
   </button>`
 }
 
@@ -72,7 +72,7 @@ export const pictureCard = (message: ChatMessage, _at: number, thread: Thread) =
     </section>`
   }
   return html`<section class="chat-gen-img" style=${shape}>
-    <img src=${pictureAddress(message)} alt="Imagem gerada" @error=${isGone}>
+    <img src=${pictureAddress(message)} alt="Imagem gerada" @error=${showLoadFailure}>
     <div class="minor chat-gen-place lost">${icon('image-off')}Esta imagem não pôde ser carregada.</div>
     <footer class="row minor">${saveButton(thread, message)}<p class="row">${icon('info')}Link válido por 24h — salve para guardar.</p></footer>
   </section>`
@@ -81,14 +81,14 @@ export const pictureCard = (message: ChatMessage, _at: number, thread: Thread) =
 /** Copies the picture as PNG, the only format that the clipboard takes. */
 export const copyPicture = async (message: ChatMessage) => {
   if (!message.genImageUrl) return copyResponse(message)
-  const read = async () => {
+  const toPng = async () => {
     const picture = await createImageBitmap(await (await fetch(pictureAddress(message))).blob())
     const canvas = new OffscreenCanvas(picture.width, picture.height)
     canvas.getContext('2d')!.drawImage(picture, 0, 0)
     return canvas.convertToBlob()
   }
   try {
-    await navigator.clipboard.write([new ClipboardItem({ 'image/png': read() })])
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': toPng() })])
     coopToast(t('Imagem copiada!'))
   } catch {
     coopToast(t('Não foi possível copiar a imagem.'))

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { WantedPicture } from '../../common/pictures'
+import type { PictureRequest } from '../../common/pictures'
 import type { ModelRequest } from '../chat/request'
 import { generateImage } from './generate'
 
@@ -21,22 +21,22 @@ beforeEach(() => {
   asked = []
 })
 
-const make = async (wanted: WantedPicture) => {
+const make = async (wanted: PictureRequest) => {
   const options = { signal: new AbortController().signal, began() {} }
   const made = generateImage(wanted, {} as ModelRequest, options).catch((error: Error) => error.message)
   await vi.runAllTimersAsync()
   return made
 }
-const wanted = (): WantedPicture => ({ prompt: 'Um gato', size: '1280*1280', provider: '', model: '' })
+const wanted = (): PictureRequest => ({ prompt: 'Um gato', size: '1280*1280', provider: '', model: '' })
 
 test.each<[string[], string | RegExp, number]>([
   [['RUNNING', 'lost', 'SUCCEEDED'], '/pictures/1', 3],
   [['RUNNING', 'FAILED'], /falhou/, 2],
   [[], /demorando/, 24],
-])('with the answers %j, the picture ends as %s after %i status requests', async (said, end, questions) => {
-  answers = said
+])('with the answers %j, the picture ends as %s after %i status requests', async (statuses, end, polls) => {
+  answers = statuses
   expect(await make(wanted())).toMatch(end)
-  expect(asked).toHaveLength(1 + questions)
+  expect(asked).toHaveLength(1 + polls)
 })
 
 test('a second try continues with the picture that was begun', async () => {

@@ -1,18 +1,18 @@
-import type { WantedPicture } from '../../common/pictures'
+import type { PictureRequest } from '../../common/pictures'
 import type { Prompt } from '../chat/prompt'
 import { requestAIResponse } from '../chat/reply'
 import { type Turn, takeTurn } from '../chat/turn'
-import { coopToast } from '../kernel/notice'
+import { coopToast } from '../kernel/toast'
 import { getCurrentImageModel, getCurrentImageProvider } from '../models/providers'
-import { clockOf } from '../threads/changes'
-import { type ChatMessage, newAnswer, replaceFields, saying } from '../threads/message'
+import { changeTimeOf } from '../threads/changes'
+import { type ChatMessage, newAnswer, replaceFields, translatableContent } from '../threads/message'
 import { getImageRatioSize } from '../threads/modes'
 import { isVault, type Thread } from '../threads/thread'
-import { onlyInCloud } from './card'
+import { cloudOnlyText } from './card'
 import { generateImage } from './generate'
 
 /** The request for a picture in this thread, with the present settings. */
-const wantedFor = ({ imageRatio = '1:1', imageRes = '' }: Thread, prompt: string): WantedPicture => ({
+const pictureRequestFor = ({ imageRatio = '1:1', imageRes = '' }: Thread, prompt: string): PictureRequest => ({
   prompt,
   size: getImageRatioSize(imageRatio, imageRes),
   provider: getCurrentImageProvider()?.provider ?? '',
@@ -21,11 +21,11 @@ const wantedFor = ({ imageRatio = '1:1', imageRes = '' }: Thread, prompt: string
 
 /** Makes the picture of a message. If that fails, the `old` one comes back. */
 const make = async (turn: Turn, message: ChatMessage, old?: ChatMessage) => {
-  const wanted = message.picture!
+  const picture = message.picture!
   const work = async () => {
-    const genImageUrl = await generateImage(wanted, turn.request, { signal: turn.signal, began: turn.grew })
-    delete wanted.task
-    return { genImageUrl, ...saying({ text: 'Imagem gerada' }, `: ${wanted.prompt.slice(0, 100)}`) }
+    const genImageUrl = await generateImage(picture, turn.request, { signal: turn.signal, began: turn.grew })
+    delete picture.task
+    return { genImageUrl, ...translatableContent({ text: 'Imagem gerada' }, `: ${picture.prompt.slice(0, 100)}`) }
   }
   return (await turn.write(message, work, old)) ? message : null
 }
@@ -34,10 +34,10 @@ const make = async (turn: Turn, message: ChatMessage, old?: ChatMessage) => {
 export const requestImageGeneration = (prompt: Prompt) => {
   const { thread, text } = prompt
   if (isVault(thread)) {
-    coopToast(onlyInCloud(), undefined, thread)
+    coopToast(cloudOnlyText(), undefined, thread)
     return requestAIResponse(prompt)
   }
-  const picture = wantedFor(thread, text)
+  const picture = pictureRequestFor(thread, text)
   const message = newAnswer({ picture })
   return takeTurn(thread, turn => make(turn, message))
 }
@@ -47,11 +47,11 @@ export const makeAgain = async (message: ChatMessage, thread: Thread) => {
   if (!message.picture) return
   const { genImageUrl, failure, ...rest } = message
   const { prompt, task } = message.picture
-  const picture = task ? message.picture : wantedFor(thread, prompt)
+  const picture = task ? message.picture : pictureRequestFor(thread, prompt)
   const work = (turn: Turn) => {
     const old = genImageUrl ? { ...message } : undefined
     // The new picture counts as a later version of the old one, so it starts with that one's time.
-    replaceFields(message, { ...rest, content: '', changedTs: clockOf(message), picture })
+    replaceFields(message, { ...rest, content: '', changedTs: changeTimeOf(message), picture })
     return make(turn, message, old)
   }
   await takeTurn(thread, work, undefined, message)

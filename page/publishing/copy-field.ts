@@ -17,7 +17,7 @@ const copy = async (id: string, text: string) => {
   }, 1500)
 }
 
-interface Copied {
+interface CopyFieldOptions {
   label?: string
   /** Classes of the button. */
   look?: string
@@ -28,7 +28,7 @@ interface Copied {
 export const copyField = (
   id: string,
   text: string,
-  { label, look = '', mayCopy = () => true }: Copied,
+  { label, look = '', mayCopy = () => true }: CopyFieldOptions,
 ) => html`<div class="row">
   <input class="field" id=${id} readonly aria-label=${label ?? nothing} .value=${text || '...'} />
   <button class="btn ${look}" ?disabled=${!text} @click=${() => mayCopy() && copy(id, text)}>

@@ -1,14 +1,14 @@
 import './dialog.css'
-import { endOfLink } from '../chat/kind-chooser'
-import { openDialog, sure, tell } from '../kernel/dialog'
+import { linkEndWarning } from '../chat/kind-chooser'
+import { askConfirmation, openDialog, showAlert } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
-import { newWork } from '../kernel/work'
+import { coopToast } from '../kernel/toast'
+import { newTaskRunner } from '../kernel/work'
 import { isVault, type Thread } from '../threads/thread'
 import { copyField } from './copy-field'
-import { isPrivate, publicThreadLink, publicThreadPublish, publicThreadUnpublish } from './links'
+import { mayNotPublish, publicThreadLink, publicThreadPublish, publicThreadUnpublish } from './links'
 
 /** Why a thread can't be published. */
 const refusal = (thread: Thread) =>
@@ -19,22 +19,22 @@ const refusal = (thread: Thread) =>
 /** Lets the person publish a thread, update the published copy, and end the link. */
 export const openPublicThreadModal = (thread: Thread) => {
   // A link that the thread had before can still be ended.
-  if (isPrivate(thread) && !thread.publicToken) return void tell(refusal(thread))
-  const work = newWork()
-  const during = (task: () => Promise<unknown>, done: string) =>
+  if (mayNotPublish(thread) && !thread.publicToken) return void showAlert(refusal(thread))
+  const work = newTaskRunner()
+  const runTask = (task: () => Promise<unknown>, done: string) =>
     work.run(async () => {
       await task()
       coopToast(done)
     })
   const publish = () =>
-    during(
+    runTask(
       () => publicThreadPublish(thread),
       thread.publicToken ? t('Link público atualizado.') : t('Link público ativado.'),
     )
   const turnOff = async () => {
-    const question = `${t('Encerrar o link público?')}\n\n${endOfLink()}`
-    if (!(await sure(question, t('Encerrar link'), true))) return
-    await during(() => publicThreadUnpublish(thread), t('Link público desativado.'))
+    const question = `${t('Encerrar o link público?')}\n\n${linkEndWarning()}`
+    if (!(await askConfirmation(question, t('Encerrar link'), true))) return
+    await runTask(() => publicThreadUnpublish(thread), t('Link público desativado.'))
     if (!thread.publicToken) close()
   }
 
@@ -43,14 +43,14 @@ export const openPublicThreadModal = (thread: Thread) => {
     ${copyField('pubThLink', publicThreadLink(token), { label: t('Link público'), look: 'go' })}
     <div class="wraps">
       ${
-        isPrivate(thread)
+        mayNotPublish(thread)
           ? ''
           : html`<button class="btn grow" ?disabled=${work.busy} @click=${publish}>${icon('refresh-cw')}<span>Atualizar conteúdo</span></button>`
       }
       <button class="btn grow off" ?disabled=${work.busy} @click=${turnOff}>${icon('link-2-off')}<span>Desativar link</span></button>
     </div>`
 
-  const closed = () => html`
+  const unpublished = () => html`
     <p>Ative para gerar um link que qualquer pessoa pode abrir, somente leitura, sem criar conta.</p>
     <p><strong>O conteúdo sai do ambiente privado: qualquer pessoa com o link poderá ler.</strong></p>
     <p>O link mostra o conteúdo de agora (snapshot). Você pode atualizar ou desativar quando quiser.</p>
@@ -59,7 +59,7 @@ export const openPublicThreadModal = (thread: Thread) => {
   const close = openDialog({
     title: t('Link público da thread'),
     look: 'publishing',
-    body: () => html`${thread.publicToken ? published(thread.publicToken) : closed()}
+    body: () => html`${thread.publicToken ? published(thread.publicToken) : unpublished()}
       ${work.said?.text ? html`<p class="says-bad" role="alert">${work.said.text}</p>` : ''}`,
     footer: () => html`<button class="btn" @click=${() => close()}>Fechar</button>`,
   })

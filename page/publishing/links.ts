@@ -1,25 +1,25 @@
 import { publishThread, unpublishThread } from '../../common/publishing'
-import { ask } from '../account/ask'
-import { newErrands } from '../account/errands'
+import { callService } from '../account/call-service'
+import { newRetryQueue } from '../account/retry-queue'
 import { edition } from '../account/settings'
-import { failure } from '../kernel/language'
+import { translatedError } from '../kernel/language'
 import { state } from '../kernel/state'
-import { allRead } from '../threads/load'
+import { loadAllThreads } from '../threads/load'
 import { saveThread } from '../threads/store'
 import { dateText, isVault, type Thread } from '../threads/thread'
-import { publicMessages } from './public'
+import { publicMessages } from './public-messages'
 
 export const publicThreadLink = (token: string) => `${edition.web}/t/${token}`
 
 /** Whether a thread can't be published: a Vault thread, or a private branch, even if that is Synced by now. */
-export const isPrivate = (thread: Thread) => isVault(thread) || !!thread.branchOf
+export const mayNotPublish = (thread: Thread) => isVault(thread) || !!thread.branchOf
 
 /** Deletes a public copy at the service, at once or when the network is back. */
-const takeAway = newErrands('velmora-unpublish', async token => {
+const deletePublicCopy = newRetryQueue('velmora-unpublish', async token => {
   // If the thread was published again meanwhile, it has the same link.
-  const isPublic = (thread: Thread) => thread.publicToken === token && !isPrivate(thread)
-  if ((await allRead()) && state.threads.some(isPublic)) return
-  await ask(unpublishThread, { token })
+  const isPublic = (thread: Thread) => thread.publicToken === token && !mayNotPublish(thread)
+  if ((await loadAllThreads()) && state.threads.some(isPublic)) return
+  await callService(unpublishThread, { token })
 })
 
 const forgetLink = (thread: Thread) => {
@@ -32,17 +32,18 @@ export const withdraw = (thread: Thread) => {
   const { publicToken } = thread
   if (!publicToken) return
   forgetLink(thread)
-  takeAway(publicToken)
+  deletePublicCopy(publicToken)
 }
 
 /** Publishes a thread as it is now, or updates its published copy. */
 export const publicThreadPublish = async (thread: Thread) => {
   const { id, bornId = id, title, desc, updatedAt, publicToken } = thread
   const { currentUser } = state
-  const mayLeave = () => {
-    if (isPrivate(thread)) throw failure('Esta thread é privada (Modo Cofre), e nada dela vai para a nuvem.')
+  const assertPublishable = () => {
+    if (mayNotPublish(thread))
+      throw translatedError('Esta thread é privada (Modo Cofre), e nada dela vai para a nuvem.')
   }
-  const { token } = await ask(
+  const { token } = await callService(
     publishThread,
     {
       threadId: String(bornId),
@@ -53,17 +54,17 @@ export const publicThreadPublish = async (thread: Thread) => {
       renovar: !!publicToken,
       token: publicToken ?? null,
     },
-    { guard: mayLeave },
+    { guard: assertPublishable },
   )
   // During the request, the thread may have been deleted or made private, or the person may have signed out.
-  if (isPrivate(thread) || !state.threads.includes(thread)) return takeAway(token, currentUser)
+  if (mayNotPublish(thread) || !state.threads.includes(thread)) return deletePublicCopy(token, currentUser)
   thread.publicToken = token
   thread.publicAt = dateText()
   void saveThread(thread)
 }
 
 export const publicThreadUnpublish = async (thread: Thread) => {
-  await ask(unpublishThread, { token: thread.publicToken! })
+  await callService(unpublishThread, { token: thread.publicToken! })
   forgetLink(thread)
   void saveThread(thread)
 }

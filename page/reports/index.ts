@@ -1,5 +1,5 @@
 import './button.css'
-import { fbAuthAvailable } from '../account/hosted'
+import { fbAuthAvailable } from '../account/firebase'
 import { frame } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { html, nothing } from '../kernel/markup'

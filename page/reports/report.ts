@@ -1,5 +1,5 @@
-import { offline } from '../account/ask'
-import { initFirebase } from '../account/hosted'
+import { offlineError } from '../account/call-service'
+import { initFirebase } from '../account/firebase'
 
 /** An error report. Its key in the live database sorts by creation time. */
 export interface BugReport {
@@ -19,9 +19,9 @@ export interface BugReport {
 }
 
 /** The reports' path in the live database. */
-export const REPORTS = 'bugReports'
+export const REPORTS_PATH = 'bugReports'
 
-const PATIENCE = 60_000
+const TIMEOUT_MS = 60_000
 
 /**
  * Sends a plain HTTP request for reports to the live database. Offline, the client library would wait forever, and might then
@@ -34,14 +34,14 @@ export const askReports = async (
   const client = await initFirebase()
   const auth = await client?.auth.currentUser?.getIdToken()
   if (!client || !auth) throw new Error('Nobody is signed in.')
-  const address = new URL(client.live.ref(client.db, REPORTS + path).toString())
+  const address = new URL(client.live.ref(client.db, REPORTS_PATH + path).toString())
   address.pathname += '.json'
   for (const [name, value] of Object.entries({ ...search, auth })) address.searchParams.set(name, value)
-  const request = { method, body: JSON.stringify(body), signal: AbortSignal.timeout(PATIENCE) }
-  const answer = await fetch(address, request).catch(() => {
-    throw offline()
+  const request = { method, body: JSON.stringify(body), signal: AbortSignal.timeout(TIMEOUT_MS) }
+  const response = await fetch(address, request).catch(() => {
+    throw offlineError()
   })
-  const read = await answer.json().catch(() => null)
-  if (!answer.ok) throw new Error(read?.error ?? String(answer.status))
-  return read
+  const result = await response.json().catch(() => null)
+  if (!response.ok) throw new Error(result?.error ?? String(response.status))
+  return result
 }

@@ -5,7 +5,7 @@ import { apiDirectory } from '../models/directory'
 import { ownApis, settingsApiEdit } from './apis'
 import { openSettingsModal, settingsTabs } from './dialog'
 import { features, modeRows } from './modes'
-import { own } from './own-apis'
+import { ownApiSource } from './own-apis'
 
 declare module '../kernel/services' {
   interface Services {
@@ -33,7 +33,7 @@ settingsTabs.add({
   // Without a backend there is only the local server.
   when: () => !!edition.backend,
   onShow() {
-    void own.load()
+    void ownApiSource.load()
     void features.load()
   },
   view: () => html`

@@ -1,8 +1,8 @@
-import type { ModelProvider, ownApis } from '../../common/models'
-import type { ask } from '../account/ask'
+import type { ModelProvider, ownApiRoutes } from '../../common/models'
+import type { callService } from '../account/call-service'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
-import { newWork } from '../kernel/work'
+import { newTaskRunner } from '../kernel/work'
 import { LLM_PRESETS } from '../models/presets'
 import { catalogoModelIds } from '../models/registry'
 
@@ -11,21 +11,21 @@ export interface ApiOwner {
   /** All APIs that are known here. The id of a new one has to differ from theirs. */
   apis(): ModelProvider[]
   refresh(): Promise<unknown>
-  ask: typeof ask
-  routes: typeof ownApis
+  ask: typeof callService
+  routes: typeof ownApiRoutes
   /** Whether the form has every field of an API, as it does for admins. */
-  every?: boolean
+  hasAllFields?: boolean
   /** Whether these APIs can be given to all organisations. */
-  shares?: () => boolean
+  canShare?: () => boolean
   /** Whether an API comes from the service's environment variables, and can't be changed here. */
   isFixed?: (record: ModelProvider) => boolean
   /** The question before an API is removed. */
   removal(id: string): string
   /** The notice after saving. Portuguese; translated when shown. */
-  saved: string
+  savedNotice: string
   /** What else a row shows: chips after the name, and a state or buttons at its end. */
   chips?: (record: ModelProvider) => unknown
-  end?: (record: ModelProvider) => unknown
+  rowEnd?: (record: ModelProvider) => unknown
 }
 
 /** The form's fields for an API. `models` is one text with commas. `apiKey` is empty, since the service never returns a key. */
@@ -56,23 +56,23 @@ export const draftOf = (record?: ModelProvider) => ({
   advanced: !!record,
   fields: fieldsOf(record ?? {}),
   /** Replaced when the key or the address changes, so that a late result of the old test doesn't show. */
-  test: newWork(),
-  save: newWork(),
+  test: newTaskRunner(),
+  save: newTaskRunner(),
 })
 export type ApiDraft = ReturnType<typeof draftOf>
 
 /** Adds a number to an id that one of `apis` has already. The service may have extended that one, as in `openai-3fa91c`. */
 export const freeId = (wanted: string, apis: ModelProvider[]) => {
-  const taken = (id: string) => apis.some(one => one.id === id || one.id.startsWith(`${id}-`))
+  const isTaken = (id: string) => apis.some(one => one.id === id || one.id.startsWith(`${id}-`))
   let id = wanted
-  for (let next = 2; taken(id); next++) id = `${wanted}-${next}`
+  for (let next = 2; isTaken(id); next++) id = `${wanted}-${next}`
   return id
 }
 
 export const applyPreset = (form: ApiDraft, apis: ModelProvider[]) => {
   const preset = LLM_PRESETS.find(one => one.id === form.preset)
   form.advanced = !preset
-  form.test = newWork()
+  form.test = newTaskRunner()
   redraw()
   if (!preset) return
   const { apiKey, models, defaultModel, active, shared } = form.fields
@@ -88,7 +88,7 @@ export const applyPreset = (form: ApiDraft, apis: ModelProvider[]) => {
 
 export const listedModels = ({ fields }: ApiDraft) => catalogoModelIds(fields.models.split(',').map(one => one.trim()))
 
-export const standardModel = (form: ApiDraft) => {
+export const defaultModelOf = (form: ApiDraft) => {
   const models = listedModels(form)
   return models.includes(form.fields.defaultModel) ? form.fields.defaultModel : models[0]
 }

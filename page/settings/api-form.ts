@@ -1,29 +1,33 @@
 import { live } from 'lit-html/directives/live.js'
-import { bound, option, tick } from '../kernel/fields'
+import { bound, checkbox, option } from '../kernel/fields'
 import { icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
-import { newWork, spins } from '../kernel/work'
+import { newTaskRunner, spinnerIf } from '../kernel/work'
 import { LLM_PRESETS } from '../models/presets'
-import { type ApiDraft, type ApiOwner, applyPreset, listedModels, standardModel } from './api-draft'
-import { closeApi, opened, saveApi, testApi } from './api-editor'
+import { type ApiDraft, type ApiOwner, applyPreset, defaultModelOf, listedModels } from './api-draft'
+import { closeApi, editorState, saveApi, testApi } from './api-editor'
 
 /** The form that adds or edits an API. */
 export const apiForm = (form: ApiDraft, owner: ApiOwner) => {
-  const { every, shares, apis } = owner
+  const { hasAllFields, canShare, apis } = owner
   const { fields } = form
   const { kind, thinking = 'none' } = fields
   const isBusy = form.test.busy || form.save.busy
   type Name = keyof typeof fields
-  const text = (field: Name, placeholder: string, then?: () => unknown) =>
-    html`<input class="field" placeholder=${placeholder} spellcheck="false" autocomplete="off" ${bound(fields, field, then)} />`
-  const check = (field: Name, label: string) => tick(bound(fields, field), html`<span>${label}</span>`)
+  const text = (field: Name, placeholder: string, onChange?: () => unknown) =>
+    html`<input class="field" placeholder=${placeholder} spellcheck="false" autocomplete="off" ${bound(fields, field, onChange)} />`
+  const check = (field: Name, label: string) => checkbox(bound(fields, field), html`<span>${label}</span>`)
   const retest = () => {
-    form.test = newWork()
+    form.test = newTaskRunner()
     redraw()
   }
   const models = listedModels(form)
-  const title = every ? (form.edits ? t('Editar API') : t('Nova API')) : form.edits && (fields.label || form.edits)
+  const title = hasAllFields
+    ? form.edits
+      ? t('Editar API')
+      : t('Nova API')
+    : form.edits && (fields.label || form.edits)
   return html`<form class="api-editor" role="listitem" @submit=${() => isBusy || saveApi(form, owner)}>
     ${title ? html`<h4 class="cut">${title}</h4>` : ''}
     ${
@@ -39,7 +43,7 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner) => {
           </label>`
     }
     <label>
-      <span>${form.hasKey && every ? t('Chave da API (deixe em branco para manter a atual)') : t('Chave da API')}</span>
+      <span>${form.hasKey && hasAllFields ? t('Chave da API (deixe em branco para manter a atual)') : t('Chave da API')}</span>
       <input
         class="field"
         type="password"
@@ -51,7 +55,7 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner) => {
     </label>
     <div class="row api-test">
       <button class="btn" type="button" ?disabled=${isBusy} @click=${() => testApi(form, owner)}>
-        ${form.test.busy ? spins(true) : icon('plug')}Testar chave e buscar modelos
+        ${form.test.busy ? spinnerIf(true) : icon('plug')}Testar chave e buscar modelos
       </button>
       <span role="status" class=${form.test.said?.look}>${form.test.said?.text}</span>
     </div>
@@ -59,15 +63,15 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner) => {
       models.length
         ? html`<label>
             <span>Modelo padrão</span>
-            <select class="field" ${bound(fields, 'defaultModel')}>${models.map(one => option(standardModel(form), one))}</select>
+            <select class="field" ${bound(fields, 'defaultModel')}>${models.map(one => option(defaultModelOf(form), one))}</select>
           </label>`
         : ''
     }
     ${
-      every
+      hasAllFields
         ? html`<div class="api-checks">
             ${check('active', t('Ativa'))}
-            ${shares?.() ? check('shared', t('Compartilhar com todas as empresas')) : ''}
+            ${canShare?.() ? check('shared', t('Compartilhar com todas as empresas')) : ''}
           </div>`
         : ''
     }
@@ -80,7 +84,7 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner) => {
       <summary class="folds">${icon('chevron-right')}Opções avançadas</summary>
       <div class="api-fields">
         <label>
-          <span>${every ? t('ID (curto, sem espaços — ex.: openai, gemini)') : t('ID')}</span>
+          <span>${hasAllFields ? t('ID (curto, sem espaços — ex.: openai, gemini)') : t('ID')}</span>
           <input
             class="field"
             ?readonly=${!!form.edits}
@@ -95,7 +99,7 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner) => {
           <span>Tipo</span>
           <select class="field" ${bound(fields, 'kind', retest)}>
             ${option(kind, 'chat', t('Chat (texto)'))} ${option(kind, 'image', t('Geração de imagem'))}
-            ${every || kind === 'code' ? option(kind, 'code', t('Código (módulo CODE)')) : ''}
+            ${hasAllFields || kind === 'code' ? option(kind, 'code', t('Código (módulo CODE)')) : ''}
           </select>
         </label>
         ${
@@ -108,11 +112,11 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner) => {
             ? html`<label>
                 <span>Protocolo da API de imagem</span>
                 <select class="field" ${bound(fields, 'protocol', retest)}>
-                  ${option(fields.protocol, 'openai-image', every ? t('Compatível com OpenAI (/images/generations)') : 'OpenAI (/images/generations)')}
-                  ${option(fields.protocol, 'wan-dashscope', every ? t('DashScope / Wan (envia e consulta)') : 'DashScope / Wan')}
+                  ${option(fields.protocol, 'openai-image', hasAllFields ? t('Compatível com OpenAI (/images/generations)') : 'OpenAI (/images/generations)')}
+                  ${option(fields.protocol, 'wan-dashscope', hasAllFields ? t('DashScope / Wan (envia e consulta)') : 'DashScope / Wan')}
                 </select>
               </label>`
-            : every
+            : hasAllFields
               ? html`<label>
                   <span>Raciocínio (modo Tracker)</span>
                   <select class="field" ${bound(fields, 'thinking')}>
@@ -130,10 +134,10 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner) => {
           kind === 'image'
             ? ''
             : html`<div class="whole api-checks">
-                  ${every ? check('nativeSearch', t('Tem busca web própria (não injetar resultados)')) : ''}
+                  ${hasAllFields ? check('nativeSearch', t('Tem busca web própria (não injetar resultados)')) : ''}
                   ${check(
                     'vision',
-                    every
+                    hasAllFields
                       ? t('Tem vision (aceita imagem como entrada na conversa)')
                       : t('Tem vision (aceita imagem como entrada)'),
                   )}
@@ -151,9 +155,9 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner) => {
     </details>
     <div class="row">
       <button class="btn go" ?disabled=${isBusy}>
-        ${spins(form.save.busy)}${every ? t('Salvar LLM') : t('Salvar API')}
+        ${spinnerIf(form.save.busy)}${hasAllFields ? t('Salvar LLM') : t('Salvar API')}
       </button>
-      ${wordButton(t('Cancelar'), () => closeApi(opened(owner)), 'quiet')}
+      ${wordButton(t('Cancelar'), () => closeApi(editorState(owner)), 'quiet')}
     </div>
   </form>`
 }

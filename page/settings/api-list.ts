@@ -1,8 +1,8 @@
 import './apis.css'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { ModelProvider } from '../../common/models'
-import { attempt } from '../account/source'
-import { sure } from '../kernel/dialog'
+import { runOrAlert } from '../account/source'
+import { askConfirmation } from '../kernel/dialog'
 import { icon, rowAction, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
@@ -10,11 +10,11 @@ import { modeloRefreshStatus, modeloUpdateBadge } from '../models/badges'
 import { invalidateUserFeatures } from '../models/features'
 import { catalogoModelIds } from '../models/registry'
 import type { ApiOwner } from './api-draft'
-import { openApi, opened } from './api-editor'
+import { editorState, openApi } from './api-editor'
 import { apiForm } from './api-form'
 
 /** The names of the APIs whose list of models has changed since their owner last looked. */
-export const changedApis = (apis: ModelProvider[]) =>
+export const changedApiNames = (apis: ModelProvider[]) =>
   apis
     .filter(one => one.modelUpdate?.unread)
     .map(one => one.label || one.id)
@@ -32,13 +32,13 @@ export const apiFacts = (record: ModelProvider, own = '') => {
 /** The list of an owner's APIs. The form shows in the place of the one that is being edited. */
 export const newApiList = (owner: ApiOwner) => {
   const remove = async ({ id }: ModelProvider) => {
-    if (!(await sure(owner.removal(id), t('Remover'), true))) return
-    if (!(await attempt(() => owner.ask(owner.routes.remove, { id })))) return
+    if (!(await askConfirmation(owner.removal(id), t('Remover'), true))) return
+    if (!(await runOrAlert(() => owner.ask(owner.routes.remove, { id })))) return
     await invalidateUserFeatures()
     await owner.refresh()
   }
 
-  const seen = (record: ModelProvider) => {
+  const markSeen = (record: ModelProvider) => {
     if (record.modelUpdate) record.modelUpdate.unread = false
     redraw()
     // If the request fails, the badge shows again with the next list.
@@ -46,7 +46,7 @@ export const newApiList = (owner: ApiOwner) => {
   }
 
   const edit = (record?: ModelProvider) => {
-    if (record?.modelUpdate?.unread) seen(record)
+    if (record?.modelUpdate?.unread) markSeen(record)
     openApi(owner, record)
   }
 
@@ -55,11 +55,11 @@ export const newApiList = (owner: ApiOwner) => {
       <div class="row api-name">
         <b class="cut">${record.label || record.id}</b>
         ${owner.chips?.(record)} ${record.active === false ? html`<span class="chip">inativa</span>` : ''}
-        ${modeloUpdateBadge(record, () => seen(record))}
+        ${modeloUpdateBadge(record, () => markSeen(record))}
       </div>
       ${apiFacts(record, `${record.id} · `)}
     </div>
-    ${owner.end?.(record)}
+    ${owner.rowEnd?.(record)}
     ${
       owner.isFixed?.(record)
         ? html`<span class="api-fixed" title="Vem das configurações do servidor, e só lá muda.">${icon('lock')}</span>`
@@ -72,8 +72,8 @@ export const newApiList = (owner: ApiOwner) => {
     edit,
     /** `apis` is absent until they are loaded. An API can be added even then. */
     view(apis?: ModelProvider[]) {
-      const { form } = opened(owner)
-      const x = changedApis(apis ?? [])
+      const { form } = editorState(owner)
+      const x = changedApiNames(apis ?? [])
       const items: { key: string; record?: ModelProvider }[] = (apis ?? []).map(record => ({
         key: record.id === form?.edits ? 'editor' : `api ${record.id}`,
         record,

@@ -20,12 +20,12 @@ settingsTabs.add({
     <h3>Tema</h3>
     <div class="themes" id="themeGrid">
       ${THEMES.map(
-        one => html`<button
-          class="row soft theme ${one.id === state.look.theme ? 'active' : ''}"
-          aria-pressed=${one.id === state.look.theme}
-          @click=${() => vxApplyTheme(one.id)}
+        theme => html`<button
+          class="row soft theme ${theme.id === state.look.theme ? 'active' : ''}"
+          aria-pressed=${theme.id === state.look.theme}
+          @click=${() => vxApplyTheme(theme.id)}
         >
-          <i class="swatch ${one.id === 'padrao' ? '' : `theme-${one.id}`}" style="--swatch: ${one.accent}"></i>${t(one.label)}
+          <i class="swatch ${theme.id === 'padrao' ? '' : `theme-${theme.id}`}" style="--swatch: ${theme.accent}"></i>${t(theme.label)}
         </button>`,
       )}
     </div>

@@ -22,26 +22,26 @@ interface SettingsTab extends Row {
 export const settingsTabs = newTable<SettingsTab>()
 
 /** The tab that was open last, until the page closes. */
-const own = deviceState({ settingsTab: '' })
+const moduleState = deviceState({ settingsTab: '' })
 
-let leave: (() => void) | null = null
+let closeDialog: (() => void) | null = null
 
 let tabs: SettingsTab[] = []
 
 /** The available tabs. One that is added while the settings are open comes last, so that none moves under the pointer. */
 const shownTabs = () => {
-  const now = settingsTabs.rows.filter(tab => tab.when?.() ?? true)
-  const before = leave ? tabs.filter(tab => now.includes(tab)) : []
-  tabs = [...before, ...now.filter(tab => !before.includes(tab))]
+  const available = settingsTabs.rows.filter(tab => tab.when?.() ?? true)
+  const alreadyShown = closeDialog ? tabs.filter(tab => available.includes(tab)) : []
+  tabs = [...alreadyShown, ...available.filter(tab => !alreadyShown.includes(tab))]
   return tabs
 }
-const current = () => shownTabs().find(tab => tab.name === own.settingsTab) ?? shownTabs()[0]
+const current = () => shownTabs().find(tab => tab.name === moduleState.settingsTab) ?? shownTabs()[0]
 
 /** Whether the settings are open, with this tab. */
-export const settingsTabShows = (id: string) => leave !== null && current().name === id
+export const isSettingsTabOpen = (id: string) => closeDialog !== null && current().name === id
 
 const show = (tab: string, behavior?: ScrollBehavior) => {
-  own.settingsTab = tab
+  moduleState.settingsTab = tab
   current().onShow?.()
   redraw(() => {
     document.querySelector('.settings-tab')?.scrollTo(0, 0)
@@ -52,12 +52,12 @@ const show = (tab: string, behavior?: ScrollBehavior) => {
 
 export const switchSettingsTab = (id: string) => show(id, 'smooth')
 
-export const closeSettingsModal = () => leave?.()
+export const closeSettingsModal = () => closeDialog?.()
 
-export const openSettingsModal = (tab = own.settingsTab) => {
+export const openSettingsModal = (tab = moduleState.settingsTab) => {
   void services.models?.loadUserFeatures()
   show(tab)
-  leave ??= openDialog({
+  closeDialog ??= openDialog({
     get title() {
       return t('Configurações')
     },
@@ -77,7 +77,7 @@ export const openSettingsModal = (tab = own.settingsTab) => {
       </div>
       <section class="settings-tab" id="tab-${current().name}" role="tabpanel">${current().view()}</section>`,
     onClose: () => {
-      leave = null
+      closeDialog = null
     },
   })
 }

@@ -1,44 +1,44 @@
-import { fbAuthAvailable } from '../account/hosted'
-import { attempt } from '../account/source'
+import { fbAuthAvailable } from '../account/firebase'
+import { runOrAlert } from '../account/source'
 import { stopEverything } from '../chat/turn'
 import { setFilter } from '../home/grid-filter'
-import { sure, tell, vxPrompt } from '../kernel/dialog'
+import { askConfirmation, showAlert, vxPrompt } from '../kernel/dialog'
 import { fileStorage } from '../kernel/files'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
-import { newWork } from '../kernel/work'
+import { newTaskRunner } from '../kernel/work'
 import { storageKey } from '../threads/device'
 import { forgetDraft } from '../threads/drafts'
-import { filesOf } from '../threads/files'
+import { fileKeysOf } from '../threads/files'
 import { changeFolders, DEFAULT_FOLDERS } from '../threads/folder'
-import { allRead, unreadable } from '../threads/load'
-import { stepsKey } from '../threads/steps'
-import { dropThreads } from '../threads/store'
+import { loadAllThreads, unreadableText } from '../threads/load'
+import { stepsKey } from '../threads/records'
+import { removeThreadsFromDevice } from '../threads/store'
 import { isVault, type Thread } from '../threads/thread'
 import { closeSettingsModal } from './dialog'
 
 /** The states of the two buttons. While one of them is working, both are disabled. */
-export const clearing = newWork()
-export const wiping = newWork()
+export const clearing = newTaskRunner()
+export const wiping = newTaskRunner()
 
 /** Runs `work`, and shows its result or the failure, unless the person has signed out meanwhile. */
-const during = async (failure: string, work: () => Promise<string>) => {
+const runAndShowResult = async (failure: string, work: () => Promise<string>) => {
   const { currentUser: user } = state
   const text = await work().catch(error => failure + (error.message || error))
   if (state.currentUser !== user) return
   closeSettingsModal()
-  await tell(text)
+  await showAlert(text)
 }
 
 /** Whether the cloud can be reached. Right after the start, this waits for the connection, unless the device is offline. */
-const cloudIsThere = async () => {
-  const isThere = () => !!services.sync?.threadSyncAvailable()
-  for (let tries = 0; tries < 40 && !isThere() && navigator.onLine; tries++) {
+const isCloudReachable = async () => {
+  const isAvailable = () => !!services.sync?.threadSyncAvailable()
+  for (let tries = 0; tries < 40 && !isAvailable() && navigator.onLine; tries++) {
     await new Promise(next => setTimeout(next, 200))
   }
-  return isThere()
+  return isAvailable()
 }
 
 /**
@@ -47,16 +47,16 @@ const cloudIsThere = async () => {
  */
 const clearCache = async () => {
   const { sync } = services
-  if (!sync || !(await cloudIsThere())) {
-    return void tell(
+  if (!sync || !(await isCloudReachable())) {
+    return void showAlert(
       t(
         'A sincronização não está disponível agora (sem conexão ou sem login).\n\nSem ela NÃO dá para rebaixar as threads — limpar o cache agora apagaria os dados de vez. Conecte-se e tente novamente.',
       ),
     )
   }
-  const isRead = await attempt(async () => {
-    if (await allRead()) return
-    throw new Error(unreadable())
+  const isRead = await runOrAlert(async () => {
+    if (await loadAllThreads()) return
+    throw new Error(unreadableText())
   })
   if (!isRead) return
   const vault = state.threads.filter(isVault)
@@ -64,8 +64,8 @@ const clearCache = async () => {
     'Descartar a cópia local e baixar tudo de novo da nuvem?\n\nNada é perdido: as threads sincronizadas voltam do servidor.\nPreservados neste aparelho: {n} thread(s) em Modo Cofre e os anexos/imagens.',
     { n: vault.length },
   )
-  if (!(await sure(question, t('Limpar cache local')))) return
-  await during(t('Erro ao limpar o cache: '), async () => {
+  if (!(await askConfirmation(question, t('Limpar cache local')))) return
+  await runAndShowResult(t('Erro ao limpar o cache: '), async () => {
     await sync.pullAgain()
     return t('Cache local limpo. As threads foram rebaixadas da nuvem.')
   })
@@ -73,10 +73,10 @@ const clearCache = async () => {
 
 /** Deletes the account's threads with their knowledge, and its folders, files and drafts on this device. */
 const eraseHere = async (threads: Thread[]) => {
-  const files = new Set(threads.flatMap(filesOf))
+  const files = new Set(threads.flatMap(fileKeysOf))
   await services.knowledge?.forgetThreads(threads)
-  for (const place of [null, ...threads.map(({ id }) => id)]) forgetDraft(place)
-  await dropThreads(threads)
+  for (const threadId of [null, ...threads.map(({ id }) => id)]) forgetDraft(threadId)
+  await removeThreadsFromDevice(threads)
   // Records that couldn't be read aren't among `threads`.
   const { keys } = await storage.list(`${storageKey('pendrel-threads')}/`)
   const { keys: projects } = await storage.list(`${storageKey('pendrel-code')}/`)
@@ -93,8 +93,8 @@ const wipe = async () => {
   const { sync } = services
   if (!user) return
   const hosted = fbAuthAvailable() && !user.guest
-  if (hosted && !(await cloudIsThere())) {
-    return void tell(
+  if (hosted && !(await isCloudReachable())) {
+    return void showAlert(
       t(
         'Sem conexão com a nuvem não dá para apagar todos os dados: as threads sincronizadas continuariam lá e voltariam para este aparelho.\n\nNada foi apagado. Conecte-se e tente novamente.',
       ),
@@ -110,18 +110,19 @@ const wipe = async () => {
         'APAGAR TODOS OS DADOS da conta "{email}"?\n\nIsso remove todas as threads, projetos e anexos da conta neste aparelho.\n\nNão há como desfazer. Sua conta de login permanece.',
         { email },
       )
-  const stays =
+  const projectsNote =
     state.kbProjects.some(({ isOwn }) => isOwn) &&
     t('Seus projetos de conhecimento também permanecem: apague-os nestas configurações, em Base de Conhecimento.')
-  if (!(await sure([question, stays].filter(Boolean).join('\n\n'), t('Apagar todos os dados'), true))) return
+  if (!(await askConfirmation([question, projectsNote].filter(Boolean).join('\n\n'), t('Apagar todos os dados'), true)))
+    return
   if ((await vxPrompt(t('Para confirmar, digite APAGAR (em maiúsculas):'))) !== 'APAGAR') {
-    return void tell(t('Cancelado — nada foi apagado.'))
+    return void showAlert(t('Cancelado — nada foi apagado.'))
   }
   if (state.currentUser !== user) return
-  await during(t('Erro ao apagar dados: '), async () => {
+  await runAndShowResult(t('Erro ao apagar dados: '), async () => {
     stopEverything()
     setFilter('active')
-    await allRead()
+    await loadAllThreads()
     const threads = [...state.threads]
     // The cloud first: while it holds the threads, they would come back to this device.
     if (hosted) await sync!.wipeCloud()

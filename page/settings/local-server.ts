@@ -4,28 +4,28 @@ import { icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { ownState, state } from '../kernel/state'
-import { newWork, spins, type Work } from '../kernel/work'
-import { keptFrom, refreshLocalLlmCatalog, saveLocalLlmUrl } from '../models/local-server'
+import { newTaskRunner, spinnerIf, type TaskRunner } from '../kernel/work'
+import { blockedServerError, refreshLocalLlmCatalog, saveLocalLlmUrl } from '../models/local-server'
 import { localChannel } from '../models/settings'
 import { settingsTabs } from './dialog'
 
 const form = ownState('localServer', () => ({
   /** The unsaved text in the address field; null while that shows the saved address. */
   typed: null as string | null,
-  work: newWork(),
+  work: newTaskRunner(),
 }))
 
 const address = () => form.typed ?? state.LOCAL_LLM_URL
 
 /** Begins anew after an edit, so that the result of a test that is still running doesn't show. */
-const begin = () => {
-  form.work = newWork()
+const resetWork = () => {
+  form.work = newTaskRunner()
   redraw()
   return form.work
 }
 
 const save = () =>
-  begin().run(async () => {
+  resetWork().run(async () => {
     saveLocalLlmUrl(address())
     form.typed = null
     return { look: 'says-good', text: state.LOCAL_LLM_URL ? t('Salvo.') : t('Endereço limpo.') }
@@ -33,11 +33,11 @@ const save = () =>
 
 const testLocalLlmConnection = () =>
   form.work.run(async () => {
-    const asked = address()
-    if (!asked.trim()) throw new Error(t('Informe o endereço primeiro.'))
-    const models = await refreshLocalLlmCatalog(asked, () => address() === asked).catch(() => {
-      const why = t('Falhou. Confira o IP, se está na mesma rede e se o Ollama aceita conexões externas.')
-      throw keptFrom(asked) ?? new Error(why)
+    const testedAddress = address()
+    if (!testedAddress.trim()) throw new Error(t('Informe o endereço primeiro.'))
+    const models = await refreshLocalLlmCatalog(testedAddress, () => address() === testedAddress).catch(() => {
+      const reason = t('Falhou. Confira o IP, se está na mesma rede e se o Ollama aceita conexões externas.')
+      throw blockedServerError(testedAddress) ?? new Error(reason)
     })
     if (!models) return undefined
     form.typed = null
@@ -47,8 +47,11 @@ const testLocalLlmConnection = () =>
 
 const ICONS = { 'says-good': 'check', 'says-bad': 'x', 'says-warn': 'circle-alert' } as const
 
-const testResult = ({ busy, said }: Work) => html`<p id="localLlmTestResult" role="status" class="row ${said?.look}">
-  ${spins(busy)} ${said?.look && icon(ICONS[said.look])}${said?.text}
+const testResult = ({
+  busy,
+  said,
+}: TaskRunner) => html`<p id="localLlmTestResult" role="status" class="row ${said?.look}">
+  ${spinnerIf(busy)} ${said?.look && icon(ICONS[said.look])}${said?.text}
 </p>`
 
 settingsTabs.add({
@@ -83,7 +86,7 @@ settingsTabs.add({
         .value=${address()}
         @input=${(event: Event) => {
           form.typed = fieldValue(event)
-          begin()
+          resetWork()
         }}
       />
       ${wordButton(t('Testar conexão'), testLocalLlmConnection, '', '', { disabled: form.work.busy })}

@@ -8,7 +8,7 @@ import { catalogoModelIds } from '../models/registry'
 
 interface ModePicks {
   /** The prefix for the ids of the fields. */
-  of: 'sai' | 'aai'
+  idPrefix: 'sai' | 'aai'
   mode: (typeof aiModes.rows)[number]
   chosen: AiModeChoice
   /** The available APIs. Those that aren't for conversations are left out. */
@@ -20,27 +20,28 @@ interface ModePicks {
 }
 
 /** The two lists in which a mode gets its API, and then one of that API's models. */
-export const modePicks = ({ of, mode, chosen: { p, m }, offered, standard, save, look }: ModePicks) => {
+export const modePicks = ({ idPrefix, mode, chosen: { p, m }, offered, standard, save, look }: ModePicks) => {
   const apis = offered.filter(({ id, kind, active }, at) => {
     return (kind || 'chat') === 'chat' && active !== false && offered.findIndex(one => one.id === id) === at
   })
   const api = apis.find(({ id }) => id === p)
   const models = catalogoModelIds(api?.models)
   // The chosen model may still work even if the API no longer lists it.
-  const kept = m && !models.includes(m) && modeloCatalogoValido(api, m) === m ? [m] : []
+  const unlisted = m && !models.includes(m) && modeloCatalogoValido(api, m) === m ? [m] : []
   const field = (what: string, label: string, choose: (value: string) => unknown, offered: unknown) =>
     html`<select
       class=${look}
-      id="${of}Modo${what}-${mode.name}"
+      id="${idPrefix}Modo${what}-${mode.name}"
       aria-label="${label}: ${t(mode.label)}"
       @change=${(event: Event) => choose(fieldValue(event))}
     >${offered}</select>`
-  const now = api ? p : ''
-  const listed = apis.map(({ id, label }) => option(now, id, label || id))
-  const known = [...models, ...kept].map(id => option(m, id))
+  const selectedApi = api ? p : ''
+  const apiOptions = apis.map(({ id, label }) => option(selectedApi, id, label || id))
+  const modelOptions = [...models, ...unlisted].map(id => option(m, id))
   return {
-    api: field('Prov', t('IA'), id => save({ p: id, m: '' }), [option(now, '', standard), listed]),
+    api: field('Prov', t('IA'), id => save({ p: id, m: '' }), [option(selectedApi, '', standard), apiOptions]),
     model:
-      api && field('Model', t('Modelo'), id => save({ p, m: id }), [option(m, '', t('Modelo padrão da API')), known]),
+      api &&
+      field('Model', t('Modelo'), id => save({ p, m: id }), [option(m, '', t('Modelo padrão da API')), modelOptions]),
   }
 }

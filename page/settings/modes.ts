@@ -1,11 +1,11 @@
 import { type AiMode, type AiModeChoice, type Choices, saveChoices } from '../../common/models'
-import { ask, offline } from '../account/ask'
-import { newAttempts, newSource, type Source } from '../account/source'
+import { callService, offlineError } from '../account/call-service'
+import { newAttemptQueue, newSource, type Source } from '../account/source'
 import { spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
+import { coopToast } from '../kernel/toast'
 import { invalidateUserFeatures, loadUserFeatures } from '../models/features'
 import { aiModes, inheritedAiMode } from '../models/modes'
 import { modePicks } from './mode-picks'
@@ -13,22 +13,22 @@ import { modePicks } from './mode-picks'
 /** The person's choice for a mode; empty for the default. */
 export const ownChoice = (mode: AiMode): AiModeChoice => ({ p: '', m: '', ...state.aiModosRaw.user?.[mode] })
 
-const attemptInOrder = newAttempts()
+const attemptInOrder = newAttemptQueue()
 let last: Choices
 
 /** Applies the person's choices at once, and undoes them if the service refuses them. Resolves to whether they were saved. */
 export const settingsAiModoSave = async (choices: Choices): Promise<boolean> => {
-  const take = () => {
+  const applyHere = () => {
     state.aiModosRaw = { ...state.aiModosRaw, user: { ...state.aiModosRaw.user, ...choices } }
     redraw()
   }
   last = choices
-  take()
-  const isSaved = await attemptInOrder(() => ask(saveChoices, choices))
+  applyHere()
+  const isSaved = await attemptInOrder(() => callService(saveChoices, choices))
   if (!isSaved) void invalidateUserFeatures()
   else {
     // A response that was on its way may have restored the old choices.
-    if (last === choices) take()
+    if (last === choices) applyHere()
     coopToast(t('Preferência de IA salva.'))
   }
   return isSaved
@@ -37,13 +37,13 @@ export const settingsAiModoSave = async (choices: Choices): Promise<boolean> => 
 const row = (mode: (typeof aiModes.rows)[number]) => {
   const inherited = inheritedAiMode(mode.name)
   const offered = state.llmProviders ?? []
-  const named = (id: string) => offered.find(one => one.id === id)?.label || id
+  const labelOf = (id: string) => offered.find(one => one.id === id)?.label || id
   const { api, model } = modePicks({
-    of: 'sai',
+    idPrefix: 'sai',
     mode,
     chosen: ownChoice(mode.name),
     offered,
-    standard: inherited ? `${t('Padrão da equipe')}: ${named(inherited.p)}` : t('Padrão (primeira API ativa)'),
+    standard: inherited ? `${t('Padrão da equipe')}: ${labelOf(inherited.p)}` : t('Padrão (primeira API ativa)'),
     save: choice => settingsAiModoSave({ [mode.name]: choice }),
     look: 'field',
   })
@@ -52,12 +52,14 @@ const row = (mode: (typeof aiModes.rows)[number]) => {
 
 /** Loads what the account may use into `state`. This source only tells whether that failed. */
 export const features = newSource('features', async () => {
-  if (!(await loadUserFeatures())) throw offline()
+  if (!(await loadUserFeatures())) throw offlineError()
 })
 
 /** Shows that a source is loading, or why it failed. */
-export const waiting = ({ failure }: Source<unknown>) =>
+export const loadingOrFailure = ({ failure }: Source<unknown>) =>
   failure ? html`<p class="says-bad">${failure}</p>` : html`<p class="muted row mode-wait">${spinner()}</p>`
 
 export const modeRows = () =>
-  state.providersRegistroCarregado ? html`<div class="mode-rows">${aiModes.rows.map(row)}</div>` : waiting(features)
+  state.providersRegistroCarregado
+    ? html`<div class="mode-rows">${aiModes.rows.map(row)}</div>`
+    : loadingOrFailure(features)

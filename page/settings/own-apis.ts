@@ -1,32 +1,32 @@
 import { listApis } from '../../common/models'
-import { ask } from '../account/ask'
+import { callService } from '../account/call-service'
 import { newSource } from '../account/source'
 import { t } from '../kernel/language'
-import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
+import { coopToast } from '../kernel/toast'
 import { onCatalogo } from '../models/providers'
-import { changedApis } from './api-list'
-import { openSettingsModal, settingsTabShows } from './dialog'
+import { changedApiNames } from './api-list'
+import { isSettingsTabOpen, openSettingsModal } from './dialog'
 
-export const own = newSource('own-apis', async () => (await ask(listApis, {})).providers)
+export const ownApiSource = newSource('own-apis', async () => (await callService(listApis, {})).providers)
 
 addEventListener('online', () => {
-  if (own.failure && settingsTabShows('ia')) void own.load()
+  if (ownApiSource.failure && isSettingsTabOpen('ia')) void ownApiSource.load()
 })
 
 /** After a sign-in, shows a notice if an API has other models than before. */
 const checarApisAtualizadas = async () => {
-  await own.load()
-  const x = changedApis(own.value ?? [])
-  if (!x || settingsTabShows('ia')) return
+  await ownApiSource.load()
+  const x = changedApiNames(ownApiSource.value ?? [])
+  if (!x || isSettingsTabOpen('ia')) return
   coopToast(t('Sua API {x} atualizou os modelos disponíveis — veja.', { x }), () => openSettingsModal('ia'))
 }
 
-let checkedIn = -1
+let checkedEpoch = -1
 
 onCatalogo(registry => {
   if (!registry) return
-  if (checkedIn !== state.featuresEpoch) void checarApisAtualizadas()
-  else if (settingsTabShows('ia')) void own.load()
-  checkedIn = state.featuresEpoch
+  if (checkedEpoch !== state.featuresEpoch) void checarApisAtualizadas()
+  else if (isSettingsTabOpen('ia')) void ownApiSource.load()
+  checkedEpoch = state.featuresEpoch
 })

@@ -1,11 +1,11 @@
 import './storage.css'
-import { fbAuthAvailable } from '../account/hosted'
+import { fbAuthAvailable } from '../account/firebase'
 import { newSource } from '../account/source'
 import { wordButton } from '../kernel/icon'
 import { fmtNumber, t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
-import { spins } from '../kernel/work'
+import { spinnerIf } from '../kernel/work'
 import { settingsTabs } from './dialog'
 import { clearing, confirmClearLocalCache, confirmWipeEverything, wiping } from './erase'
 
@@ -25,7 +25,7 @@ const megabytes = (bytes: number, digits: 0 | 1 | 2) => fmtNumber(bytes / 1_048_
 
 const bar = () => {
   if (space.failure) return html`<p class="says-bad">${space.failure}</p>`
-  if (!space.value) return html`<p class="muted row">${spins(true)}Atualizando...</p>`
+  if (!space.value) return html`<p class="muted row">${spinnerIf(true)}Atualizando...</p>`
   const { usage, quota } = space.value
   const percent = quota ? Math.round((usage / quota) * 100) : 0
   return html`
@@ -53,7 +53,7 @@ settingsTabs.add({
               Descarta a cópia deste aparelho e baixa tudo de novo da nuvem. Nada é perdido — o Modo Cofre e os anexos ficam intactos.
             </p>
             <button class="btn" type="button" ?disabled=${clearing.busy || wiping.busy} @click=${confirmClearLocalCache}>
-              ${spins(clearing.busy)}Limpar cache local
+              ${spinnerIf(clearing.busy)}Limpar cache local
             </button>`
         : ''
     }
@@ -66,6 +66,6 @@ settingsTabs.add({
       }
     </p>
     <button class="btn danger" type="button" ?disabled=${clearing.busy || wiping.busy} @click=${confirmWipeEverything}>
-      ${spins(wiping.busy)}Apagar todos os dados
+      ${spinnerIf(wiping.busy)}Apagar todos os dados
     </button>`,
 })

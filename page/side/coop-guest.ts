@@ -1,13 +1,13 @@
 import './coop-guest.css'
 import { checkRoom } from '../../common/coop'
 import { isRoomCode, roomCodeIn } from '../../common/rooms'
-import { fetchRoute, refusalText } from '../account/ask'
-import { initFirebase, liveTrouble } from '../account/hosted'
+import { fetchRoute, refusalText } from '../account/call-service'
+import { initFirebase, webSocketWarning } from '../account/firebase'
 import { fbSaveProfile } from '../account/user'
-import { typedIn } from '../kernel/fields'
+import { formValues } from '../kernel/fields'
 import { brand } from '../kernel/frame'
-import { failure, i18nLoadPref, t } from '../kernel/language'
-import { html, nothing, redraw, setScreen } from '../kernel/markup'
+import { i18nLoadPref, t, translatedError } from '../kernel/language'
+import { html, nothing, redraw, setRootView } from '../kernel/markup'
 
 /* The page where somebody without an account enters a room. The program itself starts after that. */
 
@@ -18,10 +18,10 @@ const room = isRoomCode(linked) ? linked : ''
 
 let title = ''
 /** The progress of entering, or why it failed. */
-let said: { progress?: string; error?: string } = {}
+let entryStatus: { progress?: string; error?: string } = {}
 
-const show = (now: typeof said) => {
-  said = now
+const show = (next: typeof entryStatus) => {
+  entryStatus = next
   redraw()
 }
 
@@ -38,22 +38,22 @@ const enter = async (typed: Record<string, string>) => {
   const { name } = typed
   const email = typed.email.toLowerCase()
   const code = room || roomCodeIn(typed.code)
-  if (!name) throw failure('Informe seu nome.')
-  if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)) throw failure('Informe um e-mail válido.')
-  if (!isRoomCode(code)) throw failure('Informe o código da sala (8 caracteres).')
+  if (!name) throw translatedError('Informe seu nome.')
+  if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)) throw translatedError('Informe um e-mail válido.')
+  if (!isRoomCode(code)) throw translatedError('Informe o código da sala (8 caracteres).')
   show({ progress: t('Verificando a sala…') })
-  const answer = await fetchRoute(checkRoom, { code }).catch(() => null)
-  const found = await answer?.json().catch(() => null)
-  if (!answer?.ok || !found) {
-    throw new Error(refusalText(found) ?? t('Não foi possível validar a sala. Tente novamente em instantes.'))
+  const response = await fetchRoute(checkRoom, { code }).catch(() => null)
+  const roomStatus = await response?.json().catch(() => null)
+  if (!response?.ok || !roomStatus) {
+    throw new Error(refusalText(roomStatus) ?? t('Não foi possível validar a sala. Tente novamente em instantes.'))
   }
-  if (!found.hostOnline) {
-    throw failure('O anfitrião não está na sala agora. Convidados só podem entrar enquanto ele estiver online.')
+  if (!roomStatus.hostOnline) {
+    throw translatedError('O anfitrião não está na sala agora. Convidados só podem entrar enquanto ele estiver online.')
   }
-  if (found.isFull) throw failure('A sala está cheia (6 participantes).')
-  const trouble = await liveTrouble()
-  if (trouble) throw new Error(trouble)
-  title = found.title ?? ''
+  if (roomStatus.isFull) throw translatedError('A sala está cheia (6 participantes).')
+  const warning = await webSocketWarning()
+  if (warning) throw new Error(warning)
+  title = roomStatus.title ?? ''
   show({ progress: t('Criando acesso temporário…') })
   try {
     const { uid, isAnonymous } = await signIn()
@@ -63,15 +63,15 @@ const enter = async (typed: Record<string, string>) => {
     goIn(code)
   } catch (error) {
     console.warn('[guest] signUp falhou:', error)
-    throw failure('Não foi possível criar o acesso temporário. Tente novamente.')
+    throw translatedError('Não foi possível criar o acesso temporário. Tente novamente.')
   }
 }
 
 const view = () => html`<main class="guest-entry">
   <form
     novalidate
-    @submit=${(event: Event) => enter(typedIn(event)).catch(({ message }) => show({ error: message }))}
-    @input=${() => show({ progress: said.progress })}
+    @submit=${(event: Event) => enter(formValues(event)).catch(({ message }) => show({ error: message }))}
+    @input=${() => show({ progress: entryStatus.progress })}
   >
     ${brand()}
     <h1 id="titulo">Você foi convidado para uma sessão CO-OP</h1>
@@ -93,8 +93,8 @@ const view = () => html`<main class="guest-entry">
         : html`<label for="codigo">Código da sala</label>
             <input class="field code" id="codigo" name="code" autocomplete="off" spellcheck="false" />`
     }
-    <p class="says-bad" id="erro" role="alert" ?hidden=${!said.error}>${said.error}</p>
-    <button class="btn go" id="btnEntrar" ?disabled=${!!said.progress}>${said.progress || t('Entrar como convidado')}</button>
+    <p class="says-bad" id="erro" role="alert" ?hidden=${!entryStatus.error}>${entryStatus.error}</p>
+    <button class="btn go" id="btnEntrar" ?disabled=${!!entryStatus.progress}>${entryStatus.progress || t('Entrar como convidado')}</button>
     <p class="faint" id="nota">
       Seu acesso termina quando o anfitrião sair da sala ou cancelar a sessão CO-OP. Dentro do app você pode criar sua conta oficial e manter tudo o que fez.
     </p>
@@ -106,7 +106,7 @@ const start = async () => {
   document.documentElement.classList.toggle('dark', matchMedia('(prefers-color-scheme: dark)').matches)
   await i18nLoadPref()
   document.title = `${t('Convite CO-OP')} · Velmora`
-  setScreen(view)
+  setRootView(view)
   // Somebody who is signed in on this device goes straight to the room.
   const client = await initFirebase()
   await client?.auth.authStateReady()

@@ -3,7 +3,7 @@ import './mcp-oauth.css'
 import { brand } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { i18nLoadPref, t } from '../kernel/language'
-import { html, redraw, setScreen } from '../kernel/markup'
+import { html, redraw, setRootView } from '../kernel/markup'
 import { completeLogin } from '../mcp/servers/login'
 
 /* The pop-up for signing in to a tool server. The program leads it to the provider's page, which redirects back here. */
@@ -41,7 +41,7 @@ const view = () => html`<main class="mcp-login">
 const start = async () => {
   await i18nLoadPref()
   document.title = t('Velmora — conexão MCP')
-  setScreen(view)
+  setRootView(view)
   if (isWaiting) return
   try {
     await completeLogin(new URLSearchParams(location.search))

@@ -4,7 +4,7 @@ import { type PublicThreadSnapshot, readPublicThread } from '../../common/publis
 import { conversationRow } from '../exporting/rows'
 import { i18nLoadPref, t } from '../kernel/language'
 import { draw, html, nothing } from '../kernel/markup'
-import { readDate } from '../threads/thread'
+import { formatDate } from '../threads/thread'
 
 /* A published thread, for anybody who has its link. The program itself doesn't start here. */
 
@@ -46,7 +46,7 @@ const thread = ({ token, title, desc, updatedAt, messages }: PublicThreadSnapsho
       <div class="vx-chips">
         <span class="vx-chip">Somente leitura</span>
         <span class="vx-chip vx-chip-plain">${t('Mensagens')}: ${messages.length}</span>
-        ${updatedAt ? html`<span class="vx-chip vx-chip-plain">${readDate(updatedAt)}</span>` : nothing}
+        ${updatedAt ? html`<span class="vx-chip vx-chip-plain">${formatDate(updatedAt)}</span>` : nothing}
       </div>
       <span class="vx-readonly">thread pública</span>
     </section>
@@ -61,13 +61,13 @@ const start = async () => {
   await i18nLoadPref()
   if (!token) return notFound()
   try {
-    const answer = await fetch(readPublicThread.path, {
+    const response = await fetch(readPublicThread.path, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify({ token }),
     })
-    const snapshot = await answer.json()
-    if (!answer.ok || !snapshot.token) return notFound()
+    const snapshot = await response.json()
+    if (!response.ok || !snapshot.token) return notFound()
     show(snapshot.title || 'Thread', thread(snapshot))
   } catch {
     notFound()

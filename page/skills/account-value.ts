@@ -1,9 +1,9 @@
 import type { DatabaseReference } from 'firebase/database'
-import { parsed } from '../../common/json'
-import { type Hosted, initFirebase } from '../account/hosted'
-import { onAccount } from '../account/lifetime'
+import { parseJson } from '../../common/json'
+import { type FirebaseClient, initFirebase } from '../account/firebase'
+import { addAccountHooks } from '../account/lifecycle'
 import type { User } from '../account/user'
-import { keep, kept } from '../kernel/kept'
+import { readLocal, writeLocal } from '../kernel/local-storage'
 import { redraw } from '../kernel/markup'
 import { accountState, type State, state } from '../kernel/state'
 
@@ -19,17 +19,17 @@ interface Options<Value, Change> {
 }
 
 /** A change that the cloud hasn't confirmed yet. Only these take precedence over the cloud's copy. */
-interface Step<Change> {
+interface UnsentChange<Change> {
   id: string
   change: Change
 }
 
-/** The state of a value while an account is signed in. `copy` and `waiting` are keys in local storage. */
+/** The state of a value while an account is signed in. `copy` and `unsentKey` are keys in local storage. */
 interface Session<Change> {
   copy: string
-  waiting: string
-  unsent: Step<Change>[]
-  cloud?: { live: Hosted['live']; place: DatabaseReference }
+  unsentKey: string
+  unsent: UnsentChange<Change>[]
+  cloud?: { live: FirebaseClient['live']; place: DatabaseReference }
   /** Set once the cloud's copy has been read. Nothing is written before. */
   isRead?: boolean
   isBusy?: boolean
@@ -48,7 +48,8 @@ export const accountValue = <Field extends keyof State, Change>(
   accountState(() => ({ [field]: read(null) }) as unknown as Partial<State>)
   let session: Session<Change> | null = null
 
-  const steps = ({ waiting }: Session<Change>) => (parsed(kept(waiting)) ?? []) as Step<Change>[]
+  const storedChanges = ({ unsentKey }: Session<Change>) =>
+    (parseJson(readLocal(unsentKey)) ?? []) as UnsentChange<Change>[]
 
   const show = (value: State[Field]) => {
     state[field] = value
@@ -56,56 +57,59 @@ export const accountValue = <Field extends keyof State, Change>(
   }
 
   /** Shows the cloud's value, with the unsent changes applied to it. */
-  const take = (mine: Session<Change>, found: unknown) => {
-    show(mine.unsent.reduce((value, { change }) => apply(value, change), read(found)))
-    keep(mine.copy, JSON.stringify(state[field]))
+  const showLatest = (session: Session<Change>, stored: unknown) => {
+    show(session.unsent.reduce((value, { change }) => apply(value, change), read(stored)))
+    writeLocal(session.copy, JSON.stringify(state[field]))
   }
 
-  const send = async (mine: Session<Change>) => {
-    if (!mine.cloud || mine.isBusy) return
-    const { live, place } = mine.cloud
-    mine.isBusy = true
+  const send = async (session: Session<Change>) => {
+    if (!session.cloud || session.isBusy) return
+    const { live, place } = session.cloud
+    session.isBusy = true
     try {
-      if (!mine.isRead) {
-        const found = await live.get(place)
-        if (mine.ended) return
-        mine.isRead = true
-        take(mine, found.val())
+      if (!session.isRead) {
+        const stored = await live.get(place)
+        if (session.ended) return
+        session.isRead = true
+        showLatest(session, stored.val())
       }
-      while (mine.unsent.length) {
-        const [{ id, change }] = mine.unsent
-        const changed = (found: unknown) => (mine.ended ? undefined : apply(read(found), change))
-        const { snapshot } = await live.runTransaction(place, changed, { applyLocally: false })
-        if (mine.ended) return
-        mine.unsent = mine.unsent.filter(step => step.id !== id)
-        keep(mine.waiting, JSON.stringify(steps(mine).filter(step => step.id !== id)))
-        take(mine, snapshot.val())
+      while (session.unsent.length) {
+        const [{ id, change }] = session.unsent
+        const applyToCloud = (stored: unknown) => (session.ended ? undefined : apply(read(stored), change))
+        const { snapshot } = await live.runTransaction(place, applyToCloud, { applyLocally: false })
+        if (session.ended) return
+        session.unsent = session.unsent.filter(unsentChange => unsentChange.id !== id)
+        writeLocal(
+          session.unsentKey,
+          JSON.stringify(storedChanges(session).filter(unsentChange => unsentChange.id !== id)),
+        )
+        showLatest(session, snapshot.val())
       }
     } catch (error) {
       // The change stays on this device until the next connection or change.
-      if (!mine.ended) console.warn(`[Velmora] ${path} não sincronizado agora:`, (error as Error).message)
+      if (!session.ended) console.warn(`[Velmora] ${path} não sincronizado agora:`, (error as Error).message)
     } finally {
-      mine.isBusy = false
+      session.isBusy = false
     }
   }
 
   /** Shows this device's copy of the value. */
   const open = ({ userId }: User) => {
     end()
-    const mine: Session<Change> = { copy: `${key}-${userId}`, waiting: `${key}-unsent-${userId}`, unsent: [] }
-    mine.unsent = steps(mine)
-    session = mine
-    show(read(parsed(kept(mine.copy))))
-    return mine
+    const opened: Session<Change> = { copy: `${key}-${userId}`, unsentKey: `${key}-unsent-${userId}`, unsent: [] }
+    opened.unsent = storedChanges(opened)
+    session = opened
+    show(read(parseJson(readLocal(opened.copy))))
+    return opened
   }
 
   const begin = async (user: User) => {
-    const mine = open(user)
+    const opened = open(user)
     const hosted = typeof user.userId === 'string' ? await initFirebase() : null
-    if (!hosted || mine.ended) return
+    if (!hosted || opened.ended) return
     const { live, db } = hosted
-    mine.cloud = { live, place: live.ref(db, `users/${user.userId}/${path}`) }
-    mine.stop = live.onValue(live.ref(db, '.info/connected'), connected => void (connected.val() && send(mine)))
+    opened.cloud = { live, place: live.ref(db, `users/${user.userId}/${path}`) }
+    opened.stop = live.onValue(live.ref(db, '.info/connected'), connected => void (connected.val() && send(opened)))
   }
 
   const end = () => {
@@ -116,24 +120,24 @@ export const accountValue = <Field extends keyof State, Change>(
   }
 
   // Loads before the threads, so that the value is there for the first prompt.
-  onAccount({ name: path, order: 20, recall: user => void open(user), begin: user => void begin(user), end })
+  addAccountHooks({ name: path, order: 20, restore: user => void open(user), begin: user => void begin(user), end })
 
   // Another window has changed the value, and may close before it has sent the change.
   globalThis.addEventListener?.('storage', ({ key }) => {
-    if (session && key === session.waiting) session.unsent = steps(session)
-    if (session && key === session.copy) show(read(parsed(kept(key))))
+    if (session && key === session.unsentKey) session.unsent = storedChanges(session)
+    if (session && key === session.copy) show(read(parseJson(readLocal(key))))
   })
 
   return (change: Change) => {
-    const mine = session
-    if (!mine) return
+    const active = session
+    if (!active) return
     show(apply(state[field], change))
-    keep(mine.copy, JSON.stringify(state[field]))
+    writeLocal(active.copy, JSON.stringify(state[field]))
     // An account that only exists on this device has no copy in the cloud.
     if (typeof state.currentUser?.userId !== 'string') return
-    const step = { id: Math.random().toString(36).slice(2), change }
-    mine.unsent.push(step)
-    keep(mine.waiting, JSON.stringify([...steps(mine), step]))
-    void send(mine)
+    const unsentChange = { id: Math.random().toString(36).slice(2), change }
+    active.unsent.push(unsentChange)
+    writeLocal(active.unsentKey, JSON.stringify([...storedChanges(active), unsentChange]))
+    void send(active)
   }
 }

@@ -1,5 +1,5 @@
 import { threadActions, threadHeader } from '../chat/header'
-import { briefings } from '../chat/history'
+import { featureInstructions } from '../chat/history'
 import { isMobileLayout } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -22,7 +22,7 @@ declare module '../kernel/services' {
 }
 services.skills = skills
 
-briefings.add({
+featureInstructions.add({
   name: 'skills',
   order: 10,
   text: thread => skillsTextoParaPrompt('analise', thread),
@@ -31,7 +31,7 @@ briefings.add({
 const skillsBtn = () => {
   const thread = activeThread()
   if (!thread || isMobileLayout()) return nothing
-  const isRoom = services.coop?.othersRead(thread)
+  const isRoom = services.coop?.isReadByOthers(thread)
   const n = isRoom ? 0 : skillsTodas().filter(({ ativa }) => ativa).length
   const label = isRoom
     ? t('Skills: as suas não valem em sala, onde outros leem as respostas')

@@ -1,12 +1,12 @@
 import './manager.css'
-import { fbAuthAvailable } from '../account/hosted'
-import { mayGo, openDialog, tell } from '../kernel/dialog'
-import { pickedFile, typedIn } from '../kernel/fields'
+import { fbAuthAvailable } from '../account/firebase'
+import { mayDiscard, openDialog, showAlert } from '../kernel/dialog'
+import { formValues, pickedFile } from '../kernel/fields'
 import { icon, rowAction, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
 import { ownState, state } from '../kernel/state'
+import { coopToast } from '../kernel/toast'
 import { openThreadContextModal } from '../naming/directive'
 import { activeThread, isVault } from '../threads/thread'
 import type { Skill } from './catalogue'
@@ -107,8 +107,8 @@ const list = () => {
 }
 
 const save = async (event: Event, skill: Skill | null) => {
-  const text = typedIn(event) as unknown as SkillText
-  if (!text.nome || !text.instrucoes) return tell(t('Preencha pelo menos o nome e as instruções.'))
+  const text = formValues(event) as unknown as SkillText
+  if (!text.nome || !text.instrucoes) return showAlert(t('Preencha pelo menos o nome e as instruções.'))
   if (skill) changeSkill(skill, text)
   else addSkills([text])
   show('list')
@@ -116,7 +116,7 @@ const save = async (event: Event, skill: Skill | null) => {
 }
 
 /** Warns, while a Vault thread is open, that a skill doesn't stay on this device. */
-const leaves = () =>
+const vaultWarning = () =>
   fbAuthAvailable() && isVault(activeThread())
     ? html`<p class="faint">A thread aberta é Modo Cofre, mas uma skill vai para a sua conta e para a IA das suas outras threads.</p>`
     : nothing
@@ -150,13 +150,13 @@ const editor = (skill: Skill | null) => html`<form id="skillsEditor" @submit=${(
       .defaultValue=${skill?.instrucoes ?? ''}
     ></textarea>
   </label>
-  ${leaves()}
+  ${vaultWarning()}
 </form>`
 
 const extraEditor = (id: string, from: string) => html`<form
   id="skillsEditor"
   @submit=${(event: Event) => {
-    saveExtra(id, typedIn(event).extra, from)
+    saveExtra(id, formValues(event).extra, from)
     show('list')
   }}
 >
@@ -169,7 +169,7 @@ const extraEditor = (id: string, from: string) => html`<form
       .defaultValue=${from}
     ></textarea>
   </label>
-  ${leaves()}
+  ${vaultWarning()}
 </form>`
 
 const listButtons = () => html`
@@ -189,7 +189,7 @@ const listButtons = () => html`
   ${wordButton(t('Nova skill'), () => skillsAbrirEditor(null), 'go', 'plus')}`
 
 const back = async () => {
-  if (await mayGo(document.querySelector('#skillsEditor')!)) show('list')
+  if (await mayDiscard(document.querySelector('#skillsEditor')!)) show('list')
 }
 
 const editorButtons = () => html`

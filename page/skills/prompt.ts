@@ -1,15 +1,15 @@
-import { saidIn } from '../chat/transcript'
+import { conversationOf } from '../chat/transcript'
 import { t } from '../kernel/language'
-import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
+import { coopToast } from '../kernel/toast'
 import type { Thread } from '../threads/thread'
 import { skillsAtivasPara } from './store'
 
 type Context = Parameters<typeof skillsAtivasPara>[0]
 
 /** Whether a thread's answers follow the person's skills. Answers that others read too don't. */
-const isFollowed = (thread?: Thread | null) => !thread || !services.coop?.othersRead(thread)
+const isFollowed = (thread?: Thread | null) => !thread || !services.coop?.isReadByOthers(thread)
 
 /** The names of the skills that an answer follows. */
 export const skillsAtivasNomes = (contexto: Context, thread?: Thread | null) =>
@@ -26,13 +26,13 @@ const instructions = (contexto: Context) =>
     ]
   })
 
-const evolution = (known: string[], fresh: string[]) => [
+const followUpInstructions = (followedBefore: string[], added: string[]) => [
   '',
-  ...(fresh.length
+  ...(added.length
     ? [
-        `ENTRARAM AGORA: ${fresh.join(', ')}. Nenhuma resposta acima as seguiu: aplique-as por inteiro nesta.`,
+        `ENTRARAM AGORA: ${added.join(', ')}. Nenhuma resposta acima as seguiu: aplique-as por inteiro nesta.`,
         '',
-        `EVOLUÇÃO — a primeira análise com ${known.join(', ')} já foi entregue acima:`,
+        `EVOLUÇÃO — a primeira análise com ${followedBefore.join(', ')} já foi entregue acima:`,
       ]
     : ['EVOLUÇÃO — a primeira análise com estas skills já foi entregue acima:']),
   '1. Responda com naturalidade, sem repetir a análise completa nem reaplicar cada critério do zero.',
@@ -40,7 +40,7 @@ const evolution = (known: string[], fresh: string[]) => [
   '3. Só refaça a análise completa quando a pessoa pedir isso com todas as letras, como em "refaça a análise" ou "analise tudo de novo".',
 ]
 
-const switchedOff = ({ skillsUsadasNomes }: Thread) =>
+const switchedOffNotice = ({ skillsUsadasNomes }: Thread) =>
   `SKILLS DESATIVADAS: esta conversa usou skills antes (${skillsUsadasNomes?.join(', ') || 'skills'}), e a pessoa as desligou.
 Não siga mais as instruções delas, nem a persona, o estilo ou o formato que pediam: respostas anteriores os seguiram, mas a partir de agora volte ao comportamento padrão do Velmora.`
 
@@ -51,12 +51,12 @@ Não siga mais as instruções delas, nem a persona, o estilo ou o formato que p
 export const skillsTextoParaPrompt = (contexto: Context, thread?: Thread | null): string | undefined => {
   if (!isFollowed(thread)) return undefined
   const names = skillsAtivasNomes(contexto)
-  if (!names.length) return thread?.skillsJaUsadas ? switchedOff(thread) : undefined
+  if (!names.length) return thread?.skillsJaUsadas ? switchedOffNotice(thread) : undefined
   // After a request that failed, there is no first answer to build on.
-  const wasAnswered = !!thread && saidIn(thread).some(({ role, greeting }) => role === 'ai' && !greeting)
+  const wasAnswered = !!thread && conversationOf(thread).some(({ role, greeting }) => role === 'ai' && !greeting)
   const used = (wasAnswered && thread.skillsJaUsadas && thread.skillsUsadasNomes) || []
-  const known = names.filter(name => used.includes(name))
-  const isFirst = !known.length
+  const followedBefore = names.filter(name => used.includes(name))
+  const isFirst = !followedBefore.length
   if (thread) {
     thread.skillsJaUsadas = true
     thread.skillsUsadasNomes = names
@@ -70,9 +70,9 @@ export const skillsTextoParaPrompt = (contexto: Context, thread?: Thread | null)
     ...instructions(contexto),
     ...(isFirst
       ? []
-      : evolution(
-          known,
-          names.filter(name => !known.includes(name)),
+      : followUpInstructions(
+          followedBefore,
+          names.filter(name => !followedBefore.includes(name)),
         )),
   ].join('\n')
 }

@@ -37,7 +37,7 @@ test.each<[string, Partial<Skill>, boolean, boolean]>([
 test('answers that others read too don’t follow the person’s skills', () => {
   state._skillsLista = [skill('a')]
   const thread = Object.assign(said('user', 'ai'), { skillsJaUsadas: true, skillsUsadasNomes: ['b'] })
-  services.coop = { othersRead: () => true } as unknown as typeof services.coop
+  services.coop = { isReadByOthers: () => true } as unknown as typeof services.coop
   expect(skillsTextoParaPrompt('analise', thread)).toBeUndefined()
   delete services.coop
   expect(skillsTextoParaPrompt('analise', thread)).toContain('Siga a.')

@@ -1,9 +1,9 @@
-import { changedIn, collide, writtenOver } from '../../common/saved'
+import { applyChanges, hasConflict, mergeText } from '../../common/concurrent-edits'
 import { now } from '../kernel/clock'
-import { sure } from '../kernel/dialog'
+import { askConfirmation } from '../kernel/dialog'
 import { t } from '../kernel/language'
-import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
+import { coopToast } from '../kernel/toast'
 import { accountValue } from './account-value'
 import { SKILLS_BUILTIN, type Skill, type SkillContext } from './catalogue'
 
@@ -39,19 +39,18 @@ export const skillsNormalizar = (value: unknown): Skill | null => {
 }
 
 /** Whether the live database accepts an id as a key. */
-const isName = (id: string) => /^[^.#$/[\]]+$/.test(id)
+const isDatabaseKey = (id: string) => /^[^.#$/[\]]+$/.test(id)
 
 /** The entries of a stored map that have valid keys and the right type. */
 const entriesOf = <T>(value: unknown, type: 'boolean' | 'string') =>
-  Object.fromEntries(Object.entries(value ?? {}).filter(([id, one]) => isName(id) && typeof one === type)) as Record<
-    string,
-    T
-  >
+  Object.fromEntries(
+    Object.entries(value ?? {}).filter(([id, one]) => isDatabaseKey(id) && typeof one === type),
+  ) as Record<string, T>
 
 /** The fields of a skill that the person writes. */
 export type SkillText = Pick<Skill, 'nome' | 'descricao' | 'contexto' | 'instrucoes'>
 
-export const written = ({ nome, descricao, contexto, instrucoes }: Skill): SkillText => ({
+export const skillTextOf = ({ nome, descricao, contexto, instrucoes }: Skill): SkillText => ({
   nome,
   descricao,
   contexto,
@@ -59,16 +58,16 @@ export const written = ({ nome, descricao, contexto, instrucoes }: Skill): Skill
 })
 
 /**
- * Merges an edit (`mine`, which began with `from`) into the skill that is stored (`there`). Changes from other devices are kept.
+ * Merges an edit (`mine`, which began with `from`) into the `stored` skill. Changes from other devices are kept.
  * If both have changed the same text, the later version stays as the skill, and the earlier one becomes a second skill.
  */
-const edited = (there: Skill, mine: Skill, from?: Skill): Skill[] => {
-  const [later, earlier] = there.atualizadoEm > mine.atualizadoEm ? [there, mine] : [mine, there]
+const mergeEdit = (stored: Skill, mine: Skill, from?: Skill): Skill[] => {
+  const [later, earlier] = stored.atualizadoEm > mine.atualizadoEm ? [stored, mine] : [mine, stored]
   if (!from) return [later]
-  const texts = [written(from), written(mine), written(there)] as const
-  if (collide(...texts)) return [later, { ...earlier, id: `${earlier.id}_${earlier.atualizadoEm}`, outra: true }]
+  const texts = [skillTextOf(from), skillTextOf(mine), skillTextOf(stored)] as const
+  if (hasConflict(...texts)) return [later, { ...earlier, id: `${earlier.id}_${earlier.atualizadoEm}`, outra: true }]
   const [before, own, theirs] = texts
-  return [{ ...later, ...changedIn(theirs, before, own) }]
+  return [{ ...later, ...applyChanges(theirs, before, own) }]
 }
 
 type ListChange = { saved: Skill[]; from?: Skill } | { removed: string; at: number }
@@ -80,7 +79,7 @@ const changeList = accountValue<'_skillsLista', ListChange>('_skillsLista', {
   read: stored =>
     Object.values(stored ?? {}).flatMap(one => {
       const skill = skillsNormalizar(one)
-      return skill && isName(skill.id) && !skill.builtin ? skill : []
+      return skill && isDatabaseKey(skill.id) && !skill.builtin ? skill : []
     }),
   apply(list, change) {
     if ('removed' in change) return list.filter(one => one.id !== change.removed || one.atualizadoEm > change.at)
@@ -88,7 +87,7 @@ const changeList = accountValue<'_skillsLista', ListChange>('_skillsLista', {
     for (const skill of change.saved) {
       const at = next.findIndex(({ id }) => id === skill.id)
       if (at < 0) next.push(skill)
-      else next.splice(at, 1, ...edited(next[at], skill, change.from))
+      else next.splice(at, 1, ...mergeEdit(next[at], skill, change.from))
     }
     return next
   },
@@ -114,8 +113,8 @@ const changeExtra = accountValue<'_skillsExtras', { id: string; value: string | 
     key: 'vx_skills_builtin_extras',
     read: stored => entriesOf(stored, 'string'),
     apply(extras, { id, value, from }) {
-      const { [id]: there = '' } = extras
-      return changeEntry(extras, { id, value: writtenOver(there, value ?? '', from ?? there) || null })
+      const { [id]: current = '' } = extras
+      return changeEntry(extras, { id, value: mergeText(current, value ?? '', from ?? current) || null })
     },
   },
 )
@@ -133,7 +132,7 @@ export const skillById = (id: string) => skillsTodas().find(skill => skill.id ==
 export const skillsAtivasPara = (contexto: Exclude<SkillContext, 'ambos'>) =>
   skillsTodas().filter(skill => skill.ativa && skill.instrucoes && [contexto, 'ambos'].includes(skill.contexto))
 
-const letters = () => Math.random().toString(36).slice(2, 7).padEnd(5, '0')
+const randomLetters = () => Math.random().toString(36).slice(2, 7).padEnd(5, '0')
 
 /** Adds skills, which are on at once, and returns them. Those without a name or instructions are left out. */
 export const addSkills = (texts: unknown[]): Skill[] => {
@@ -141,7 +140,7 @@ export const addSkills = (texts: unknown[]): Skill[] => {
   const saved = texts.flatMap(text => {
     const skill = skillsNormalizar(text)
     if (!skill?.nome || !skill.instrucoes) return []
-    const id = `sk_${time.toString(36)}_${letters()}`
+    const id = `sk_${time.toString(36)}_${randomLetters()}`
     return { ...skill, id, builtin: false, criadoEm: time, atualizadoEm: time }
   })
   if (saved.length) changeList({ saved })
@@ -176,7 +175,8 @@ export const skillsAlternar = (id: string, on: boolean) => {
 
 export const skillsExcluir = async (id: string) => {
   const skill = state._skillsLista.find(one => one.id === id)
-  if (!skill || !(await sure(t('Excluir a skill "{nome}"?', { nome: skill.nome }), t('Excluir'), true))) return
+  if (!skill || !(await askConfirmation(t('Excluir a skill "{nome}"?', { nome: skill.nome }), t('Excluir'), true)))
+    return
   changeList({ removed: id, at: now() })
   changeSwitch({ id, value: null })
 }

@@ -1,5 +1,5 @@
 import './style-tab.css'
-import { sure } from '../kernel/dialog'
+import { askConfirmation } from '../kernel/dialog'
 import { icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
@@ -12,7 +12,7 @@ const styleResetProfile = async () => {
   const question = t(
     'Resetar o perfil de respostas?\n\nTodas as avaliações acumuladas e o estilo aprendido serão apagados (em todos os aparelhos). As estrelas já dadas nas threads continuam visíveis, mas deixam de influenciar a IA.\n\nO estilo de fala ESCOLHIDO (Amigável, Profissional...) é mantido.',
   )
-  if (await sure(question, t('Resetar'), true)) forgetStyle()
+  if (await askConfirmation(question, t('Resetar'), true)) forgetStyle()
 }
 
 const learnt = () => {

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { state } from '../kernel/state'
-import { getStyleDirectiveBlock, tellingOf } from './style'
+import { getStyleDirectiveBlock, ratingsToLearnFrom } from './style'
 
 const profile = (fields: Partial<typeof state.styleProfile>) => {
   state.styleProfile = { samples: [], directive: '', count: 0, sinceRegen: 0, tone: '', ...fields }
@@ -20,8 +20,8 @@ test('the chosen tone comes before the learnt style', () => {
 const samples = (...stars: number[]) => stars.map((r, ts) => ({ r, t: `Resposta ${ts} ${'x'.repeat(400)}`, ts }))
 
 test('only clear ratings teach a style, and at most the last eight of each kind', () => {
-  expect(tellingOf(samples(3, 3, 3))).toBeNull()
-  const telling = tellingOf(samples(5, 1, ...Array(9).fill(4)))!
+  expect(ratingsToLearnFrom(samples(3, 3, 3))).toBeNull()
+  const telling = ratingsToLearnFrom(samples(5, 1, ...Array(9).fill(4)))!
   expect(telling.map(({ stars }) => stars)).toEqual([...Array(8).fill(4), 1])
   expect(telling.at(-1)!.reply).toBe(`Resposta 1 ${'x'.repeat(289)}`)
 })

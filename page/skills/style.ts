@@ -1,6 +1,6 @@
-import { RATED } from '../../common/asides'
-import { askAside } from '../chat/client'
-import { fixRequest } from '../chat/request'
+import { RATED_CHARS } from '../../common/side-jobs'
+import { runSideJob } from '../chat/client'
+import { requestFor } from '../chat/request'
 import { now } from '../kernel/clock'
 import { state } from '../kernel/state'
 import { needsKind } from '../threads/kind'
@@ -57,8 +57,8 @@ const change = accountValue<'styleProfile', Change>('styleProfile', {
     if ('forgotten' in change) return { ...read(null), tone: profile.tone }
     const { samples, count, sinceRegen } = profile
     if ('learnt' in change) {
-      const stands = samples.some(({ ts }) => ts === change.last)
-      return stands ? { ...profile, directive: change.learnt, sinceRegen: 0 } : profile
+      const isStillThere = samples.some(({ ts }) => ts === change.last)
+      return isStillThere ? { ...profile, directive: change.learnt, sinceRegen: 0 } : profile
     }
     if (samples.some(({ ts }) => ts === change.rated.ts)) return profile
     return {
@@ -78,21 +78,21 @@ export const setStyleTone = (id: string) => {
 export const forgetStyle = () => change({ forgotten: true })
 
 /** The ratings from which a model learns the style; null if none of them is clearly good or bad. */
-export const tellingOf = (samples: Sample[]) => {
+export const ratingsToLearnFrom = (samples: Sample[]) => {
   const good = samples.filter(({ r }) => r >= 4).slice(-8)
   const bad = samples.filter(({ r }) => r <= 2).slice(-8)
   const fair = samples.filter(({ r }) => r === 3).slice(-4)
   if (!good.length && !bad.length) return null
-  return [...good, ...bad, ...fair].map(({ r, t }) => ({ stars: r, reply: t.slice(0, RATED) }))
+  return [...good, ...bad, ...fair].map(({ r, t }) => ({ stars: r, reply: t.slice(0, RATED_CHARS) }))
 }
 
 const styleRegenerateDirective = async () => {
   const { currentUser: user, styleProfile } = state
   const { samples } = styleProfile
-  const rated = tellingOf(samples)
+  const rated = ratingsToLearnFrom(samples)
   if (!rated) return
   // Without a thread, since the style is for all of them: a thread's own instruction would interfere.
-  const learnt = await askAside({ job: 'style', rated }, fixRequest(null))
+  const learnt = await runSideJob({ job: 'style', rated }, requestFor(null))
   if (learnt && state.currentUser === user) change({ learnt, last: samples.at(-1)!.ts })
 }
 

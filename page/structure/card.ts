@@ -5,19 +5,19 @@ import { ref } from 'lit-html/directives/ref.js'
 import { type IconName, icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
-import { showWhole } from '../kernel/old-browsers'
+import { growWithText } from '../kernel/old-browsers'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { skillName } from '../skills/seal'
+import { skillName } from '../skills/used-skills'
 import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import { editPlan, saveEdits } from './edit'
-import { makingLine, ownersOnly, refazerEstrutura } from './make'
-import { type Branch, planOf, runName, type StructurePlan } from './plan'
+import { ownersOnly, planProgressLine, refazerEstrutura } from './make'
+import { type Branch, executedLabel, planOf, type StructurePlan } from './plan'
 import { executarEstrutura, executarRamoEstrutura } from './run'
-import { abrirTrilhaEstruturas } from './trail-window'
+import { abrirTrilhaEstruturas } from './trail-dialog'
 
-const written = (event: Event) => (event.currentTarget as HTMLTextAreaElement).value
+const typedText = (event: Event) => (event.currentTarget as HTMLTextAreaElement).value
 
 /** A text of the plan, which people can edit in place. */
 const field = (
@@ -30,14 +30,14 @@ const field = (
   placeholder=${label}
   aria-label=${label}
   .value=${live(value)}
-  @input=${(event: Event) => write(written(event))}
-  ${ref(field => showWhole(field))}
+  @input=${(event: Event) => write(typedText(event))}
+  ${ref(field => growWithText(field))}
 ></textarea>`
 
 const branch = (thread: Thread, message: ChatMessage, { nome, detalhe }: Branch, at: number) => {
   const write = (change: Partial<Branch>) =>
     editPlan(thread, message, ({ ramos }) => ({
-      ramos: ramos.map((one, place) => (place === at ? { ...one, ...change } : one)),
+      ramos: ramos.map((one, index) => (index === at ? { ...one, ...change } : one)),
     }))
   return html`<div class="estrutura-ramo">
     ${
@@ -62,7 +62,7 @@ const branch = (thread: Thread, message: ChatMessage, { nome, detalhe }: Branch,
           aria-label="Nome do ramo"
           placeholder="Nome curto do ângulo (ex.: Técnico, Riscos)"
           .value=${live(nome)}
-          @input=${(event: Event) => write({ nome: written(event) })}
+          @input=${(event: Event) => write({ nome: typedText(event) })}
         >
       </div>
       ${field({ value: detalhe, label: t('O que este ângulo vai analisar...'), rows: 2, look: 'detalhe' }, detalhe =>
@@ -80,7 +80,7 @@ const list = (thread: Thread, message: ChatMessage, name: 'perguntas' | 'passos'
   const items = planOf(message)[name].map(
     (value, at) =>
       html`<li>${field({ value, label }, text =>
-        editPlan(thread, message, now => ({ [name]: now[name].map((one, place) => (place === at ? text : one)) })),
+        editPlan(thread, message, plan => ({ [name]: plan[name].map((one, index) => (index === at ? text : one)) })),
       )}</li>`,
   )
   return items.length ? html`${head}<ol class="estrutura-list">${items}</ol>` : nothing
@@ -108,10 +108,10 @@ const badges = ({ continuacao, skills, executado }: StructurePlan) => [
   skills?.length
     ? badge('wand-sparkles', skills.map(skillName).join(' · '), t('Skills ativas quando esta estrutura foi gerada'))
     : nothing,
-  executado ? badge('check', t('executado: {o_que}', { o_que: runName(executado) })) : nothing,
+  executado ? badge('check', t('executado: {o_que}', { o_que: executedLabel(executado) })) : nothing,
 ]
 
-const again = (thread: Thread, message: ChatMessage) => {
+const remakePlan = (thread: Thread, message: ChatMessage) => {
   if (!services.guests?.coopGuestBloqueiaPrompt()) void refazerEstrutura(message, thread)
 }
 
@@ -131,7 +131,7 @@ const actions = (thread: Thread, message: ChatMessage, sharing: Sharing) => {
     ${wordButton(t('Executar análise completa'), () => executarEstrutura(thread, message), 'small go', 'play', {
       disabled,
     })}
-    ${wordButton(t('Refazer estrutura'), () => again(thread, message), 'small quiet', 'refresh-cw', { disabled })}
+    ${wordButton(t('Refazer estrutura'), () => remakePlan(thread, message), 'small quiet', 'refresh-cw', { disabled })}
     ${wordButton(t('Trilha'), () => abrirTrilhaEstruturas(), 'small quiet', 'route', {
       title: t('Fluxograma + etapas com todo o caminho e as decisões do modo estrutura'),
     })}
@@ -141,7 +141,7 @@ const actions = (thread: Thread, message: ChatMessage, sharing: Sharing) => {
 /** A plan as a card whose texts can be edited, except while a new plan is being made in its place. */
 export const renderEstruturaCard = (message: ChatMessage, _at: number, thread: Thread) => {
   const plan = planOf(message)
-  if (!plan.ramos.length) return makingLine()
+  if (!plan.ramos.length) return planProgressLine()
   const sharing = sharingOf(message)
   return html`<section
     class="chat-card estrutura-card"
@@ -170,12 +170,12 @@ export const renderEstruturaCard = (message: ChatMessage, _at: number, thread: T
       )}
       ${list(thread, message, 'passos', heading('footprints', t('Próximos passos')), t('Próximo passo sugerido'))}
     </div>
-    ${message.isStreaming ? html`<footer>${makingLine()}</footer>` : actions(thread, message, sharing)}
+    ${message.isStreaming ? html`<footer>${planProgressLine()}</footer>` : actions(thread, message, sharing)}
   </section>`
 }
 
 /** A prompt that runs a plan: its first line, with the plan folded below. */
-export const runPrompt = ({ content = '' }: ChatMessage) => {
-  const [asked, ...rest] = content.split('\n')
-  return html`<details class="estrutura-run"><summary>${asked}${icon('chevron-down')}</summary>${rest.join('\n')}</details>`
+export const planRunView = ({ content = '' }: ChatMessage) => {
+  const [firstLine, ...rest] = content.split('\n')
+  return html`<details class="estrutura-run"><summary>${firstLine}${icon('chevron-down')}</summary>${rest.join('\n')}</details>`
 }

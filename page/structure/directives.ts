@@ -19,7 +19,7 @@ export const TEMPLATE_DIRECTIVE = `A pessoa quer um PROMPT-TEMPLATE reutilizáve
 3. uma linha final "Nome sugerido: ..." com um nome de arquivo curto.`
 
 /** Tells a model about the thread's latest plan, so that the next one continues it. */
-export const continuation = (plan: StructurePlan) => {
+export const continuationDirective = (plan: StructurePlan) => {
   const names = plan.ramos.map(({ nome }) => nome).filter(Boolean)
   return [
     `A thread JÁ tem uma estrutura anterior. Conhecimento adquirido nela:\n${estruturaParaTexto(plan)}`,

@@ -1,11 +1,11 @@
 import { services } from '../kernel/services'
 import type { ChatMessage } from '../threads/message'
-import { saveThread, willSave } from '../threads/store'
+import { markUnwritten, saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { planOf, type StructurePlan, setPlan } from './plan'
 
 /** Changes to a plan are saved after this pause in typing, in ms. */
-const PAUSE = 1200
+const SAVE_DELAY_MS = 1200
 
 let pending: { thread: Thread; timer: ReturnType<typeof setTimeout> } | undefined
 
@@ -24,11 +24,11 @@ export const editPlan = (
   message: ChatMessage,
   change: (plan: StructurePlan) => Partial<StructurePlan>,
 ) => {
-  services.coop?.planChanges(thread, message)
+  services.coop?.beforePlanEdit(thread, message)
   const plan = planOf(message)
   setPlan(message, { ...plan, ...change(plan) })
-  willSave(thread)
-  services.coop?.planChanged(message)
+  markUnwritten(thread)
+  services.coop?.afterPlanEdit(message)
   clearTimeout(pending?.timer)
-  pending = { thread, timer: setTimeout(saveEdits, PAUSE) }
+  pending = { thread, timer: setTimeout(saveEdits, SAVE_DELAY_MS) }
 }

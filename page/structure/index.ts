@@ -1,23 +1,23 @@
-import { aiChoices } from '../chat/ai-chip'
+import { aiMenuParts } from '../chat/ai-chip'
 import { messageKinds } from '../chat/bubble'
 import { promptTools } from '../chat/prompt-box'
 import { requestAIResponse } from '../chat/reply'
 import { promptRoutes } from '../chat/send'
-import { answerFollowers } from '../chat/turn'
+import { answerFollowUps } from '../chat/turn'
 import { t } from '../kernel/language'
 import { nothing } from '../kernel/markup'
 import { shortcuts } from '../kernel/shortcuts'
 import { state } from '../kernel/state'
-import { renderEstruturaCard, runPrompt } from './card'
+import { planRunView, renderEstruturaCard } from './card'
 import { parseEstruturaCommand } from './command'
 import { TEMPLATE_DIRECTIVE } from './directives'
 import { refazerEstrutura, requestEstruturaResponse } from './make'
 import { structureSwitch, toggleEstruturaMode } from './mode'
-import { carriesOutPlan } from './plan'
+import { isPlanRun } from './plan'
 import { noteRun } from './run'
 
 promptTools.add({ name: 'structure', order: 25, view: structureSwitch, folds: true })
-aiChoices.add({
+aiMenuParts.add({
   name: 'structure',
   // The mode has its own switch beside the chip.
   view: () => nothing,
@@ -42,8 +42,8 @@ promptRoutes.add(
   {
     name: 'plan',
     order: 40,
-    takes: ({ text, isDirect }) =>
-      !isDirect && (state.estruturaModeActive || parseEstruturaCommand(text)?.cmd === 'estrutura'),
+    takes: ({ text, isWithoutPlan }) =>
+      !isWithoutPlan && (state.estruturaModeActive || parseEstruturaCommand(text)?.cmd === 'estrutura'),
     run: requestEstruturaResponse,
   },
 )
@@ -56,6 +56,6 @@ messageKinds.add(
     look: 'estrutura-wrap',
     again: refazerEstrutura,
   },
-  { name: 'plan-run', draws: carriesOutPlan, view: runPrompt },
+  { name: 'plan-run', draws: isPlanRun, view: planRunView },
 )
-answerFollowers.add({ name: 'plan', order: 10, follow: noteRun })
+answerFollowUps.add({ name: 'plan', order: 10, follow: noteRun })

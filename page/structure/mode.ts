@@ -1,10 +1,10 @@
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
 import { accountState, state } from '../kernel/state'
+import { coopToast } from '../kernel/toast'
 import { plansIn } from './plan'
-import { abrirTrilhaEstruturas } from './trail-window'
+import { abrirTrilhaEstruturas } from './trail-dialog'
 
 declare module '../kernel/state' {
   interface State {

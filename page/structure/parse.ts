@@ -14,16 +14,16 @@ const branch = (item: unknown): Branch => {
 export const parseEstruturaJson = (
   answer: string,
 ): Pick<StructurePlan, 'resumo' | 'tema' | 'ramos' | 'perguntas' | 'passos'> | null => {
-  const found = jsonIn(answer)
-  if (!found) return null
-  const resumo = text(found.resumo)
-  const ramos = (Array.isArray(found.ramos) ? found.ramos : []).map(branch).filter(({ nome }) => nome)
+  const data = jsonIn(answer)
+  if (!data) return null
+  const resumo = text(data.resumo)
+  const ramos = (Array.isArray(data.ramos) ? data.ramos : []).map(branch).filter(({ nome }) => nome)
   if (!resumo && !ramos.length) return null
   return {
     resumo: resumo || 'Estrutura gerada para o pedido.',
-    tema: text(found.tema),
+    tema: text(data.tema),
     ramos: ramos.length ? ramos : [{ nome: 'Análise', detalhe: '' }],
-    perguntas: texts(found.perguntas),
-    passos: texts(found.passos),
+    perguntas: texts(data.perguntas),
+    passos: texts(data.passos),
   }
 }

@@ -70,14 +70,14 @@ export const estruturaParaTexto = ({ resumo, ramos, perguntas, passos }: Structu
   ].join('\n')
 
 /** The beginning of prompts that run a plan. Existing threads have it too, so it can't change. */
-export const PLAY = '▶️'
+export const RUN_PREFIX = '▶️'
 
 /** Whether a prompt runs a plan. This looks at the text, since a room sends others nothing else of it. */
-export const carriesOutPlan = ({ role, content = '' }: ChatMessage) =>
-  role === 'user' && content.startsWith(PLAY) && content.includes(`\n${HEAD}\n`)
+export const isPlanRun = ({ role, content = '' }: ChatMessage) =>
+  role === 'user' && content.startsWith(RUN_PREFIX) && content.includes(`\n${HEAD}\n`)
 
 /** What `executado` says, in the person's language. */
-export const runName = (executado: string) =>
+export const executedLabel = (executado: string) =>
   executado === 'completa' ? t('completa') : t('ramo: {nome}', { nome: executado.replace(/^ramo: /, '') })
 
 /** The fields of a message with a plan: the plan itself, and its text for everything that only reads text. */

@@ -1,12 +1,12 @@
-import { sendWords } from '../chat/send'
-import type { Answered } from '../chat/turn'
-import { sure } from '../kernel/dialog'
+import { sendButtonText } from '../chat/send'
+import type { CompleteAnswer } from '../chat/turn'
+import { askConfirmation } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import { editPlan, saveEdits } from './edit'
-import { estruturaParaTexto, PLAY, planOf } from './plan'
+import { estruturaParaTexto, planOf, RUN_PREFIX } from './plan'
 
 declare module '../threads/message' {
   interface ChatMessage {
@@ -15,12 +15,12 @@ declare module '../threads/message' {
   }
 }
 
-const run = async (thread: Thread, message: ChatMessage, executado: string, words: string) => {
-  const revealsPlan = services.coop?.isInRoom(thread) && services.coop.isOwn(thread, message)
+const run = async (thread: Thread, message: ChatMessage, executado: string, instruction: string) => {
+  const revealsPlan = services.coop?.isInRoom(thread) && services.coop.isUnshared(thread, message)
   const question = t('Só você lê esta estrutura. Para executar aqui, o texto dela aparece para todos na sala.')
-  if (revealsPlan && !(await sure(question, t('Mostrar e executar')))) return
-  const text = `${PLAY} ${words}\n${estruturaParaTexto(planOf(message))}`
-  return sendWords(thread, text, { runs: { mid: message.mid, executado } })
+  if (revealsPlan && !(await askConfirmation(question, t('Mostrar e executar')))) return
+  const text = `${RUN_PREFIX} ${instruction}\n${estruturaParaTexto(planOf(message))}`
+  return sendButtonText(thread, text, { runs: { mid: message.mid, executado } })
 }
 
 export const executarEstrutura = (thread: Thread, message: ChatMessage) =>
@@ -42,10 +42,10 @@ export const executarRamoEstrutura = (thread: Thread, message: ChatMessage, at: 
 }
 
 /** Notes on a plan what was run, once the answer is complete. */
-export const noteRun = ({ request: { thread }, message }: Answered) => {
-  const before = thread!.messages.slice(0, thread!.messages.indexOf(message))
-  const runs = before.findLast(({ role }) => role === 'user')?.runs
-  const planned = runs && before.find(({ mid }) => mid === runs.mid)
+export const noteRun = ({ request: { thread }, message }: CompleteAnswer) => {
+  const earlier = thread!.messages.slice(0, thread!.messages.indexOf(message))
+  const runs = earlier.findLast(({ role }) => role === 'user')?.runs
+  const planned = runs && earlier.find(({ mid }) => mid === runs.mid)
   if (!planned?.estrutura) return
   editPlan(thread!, planned, () => ({ executado: runs!.executado }))
   saveEdits()

@@ -2,8 +2,8 @@ import { partirFences } from '../content/fences'
 import { renderMarkdown } from '../content/markdown'
 import { fmtDateTime, t } from '../kernel/language'
 import { escapeHtml } from '../kernel/text'
-import { runName } from './plan'
-import { CONTINUED, decisionBefore, type Step, trilhaMermaid, trilhaTemaLink } from './trail'
+import { executedLabel } from './plan'
+import { continuedText, decisionBefore, type Step, trilhaMermaid, trilhaTemaLink } from './trail'
 
 const list = (head: string, items: string[]) =>
   items.length ? ['', `**${head}:**`, ...items.map(one => `- ${one}`)] : []
@@ -13,7 +13,7 @@ export const trilhaEtapaMd = (steps: Step[], at: number) => {
   const { continuacao, prompt, resumo, ramos, perguntas, passos, resultado } = steps[at]
   const link = trilhaTemaLink(steps, at)
   return [
-    ...(continuacao ? [`- **${t('Tipo')}**: ${CONTINUED()}`] : []),
+    ...(continuacao ? [`- **${t('Tipo')}**: ${continuedText()}`] : []),
     ...(prompt ? [`- **${t('Pedido')}**: ${prompt}`] : []),
     `- **${t('Abordagem')}**: ${resumo}`,
     ...(link
@@ -54,7 +54,7 @@ export const montarTrilhaMarkdown = (title: string, steps: Step[]) =>
     '',
     ...steps.flatMap(({ executado }, at) => [
       `### ${t('Etapa {n}', { n: at + 1 })} — ${
-        executado ? `✓ ${t('executado: {o_que}', { o_que: runName(executado) })}` : t('aguardando execução')
+        executado ? `✓ ${t('executado: {o_que}', { o_que: executedLabel(executado) })}` : t('aguardando execução')
       }`,
       trilhaEtapaMd(steps, at),
       '',

@@ -1,7 +1,7 @@
 import { fmtDateTime, i18nLocale, t } from '../kernel/language'
 import { escapeHtml } from '../kernel/text'
-import { runName } from './plan'
-import { CONTINUED, decisionBefore, nameOf, type Step, trilhaMermaid } from './trail'
+import { executedLabel } from './plan'
+import { continuedText, decisionBefore, type Step, stepName, trilhaMermaid } from './trail'
 import { trilhaRenderMd } from './trail-markdown'
 import css from './trail-page.css?inline'
 
@@ -18,10 +18,10 @@ const card = (steps: Step[], at: number) => {
     ({ nome, detalhe }) => `<b>${escapeHtml(nome || t('Ramo'))}</b>${detalhe && ` — ${escapeHtml(detalhe)}`}`,
   )
   return `<section>
-<h2><span class="pill">${t('Etapa {n}', { n: at + 1 })}</span> ${escapeHtml(nameOf(steps[at], 90))} ${
+<h2><span class="pill">${t('Etapa {n}', { n: at + 1 })}</span> ${escapeHtml(stepName(steps[at], 90))} ${
     continuacao ? badge('more', t('continuação')) : ''
-  } ${executado ? badge('done', runName(executado)) : badge('waits', t('aguardando execução'))}</h2>
-${continuacao ? row(t('Tipo'), CONTINUED()) : ''}${prompt ? row(t('Pedido'), prompt) : ''}${row(t('Abordagem'), resumo)}
+  } ${executado ? badge('done', executedLabel(executado)) : badge('waits', t('aguardando execução'))}</h2>
+${continuacao ? row(t('Tipo'), continuedText()) : ''}${prompt ? row(t('Pedido'), prompt) : ''}${row(t('Abordagem'), resumo)}
 ${list(t('Ramos de análise'), 'ul', branches)}
 ${list(t('Perguntas-chave'), 'ul', perguntas.map(escapeHtml))}
 ${list(t('Passos'), 'ol', passos.map(escapeHtml))}

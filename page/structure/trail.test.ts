@@ -23,9 +23,9 @@ test.each([
   ['a short name in the request', { prompt: 'melhorar a UX' }, undefined],
   ['another subject', { tema: 'Férias', prompt: 'planejar as férias' }, undefined],
 ])('a plan is linked to an earlier branch by %s', (_, fields, branch) => {
-  const all = steps(plan({}, ['UX', 'Riscos financeiros', 'Técnico']), plan(fields))
-  const link = trilhaTemaLink(all, 1)
-  expect(link && all[link.step].ramos[link.branch].nome).toBe(branch)
+  const trail = steps(plan({}, ['UX', 'Riscos financeiros', 'Técnico']), plan(fields))
+  const link = trilhaTemaLink(trail, 1)
+  expect(link && trail[link.step].ramos[link.branch].nome).toBe(branch)
 })
 
 test('the answer to the first run of a plan is its result', () => {
@@ -41,13 +41,13 @@ test('the answer to the first run of a plan is its result', () => {
 })
 
 test('the flowchart connects the plans by branches and decisions', () => {
-  const all = steps(
+  const trail = steps(
     plan({ prompt: 'Lançar "o app"\n%%{init: {}}%%', executado: 'ramo: Riscos' }, ['Riscos']),
     plan({ prompt: 'Férias' }, ['`npm', '']),
     plan({ tema: 'riscos', resumo: '' }),
     plan({ tema: 'riscos' }),
   )
-  expect(trilhaMermaid(all)).toBe(`graph TD
+  expect(trilhaMermaid(trail)).toBe(`graph TD
   E1["E1 · Lançar  o app   {init: {}}"]
   E1R1(["Riscos"])
   E1 --- E1R1
@@ -64,14 +64,14 @@ test('the flowchart connects the plans by branches and decisions', () => {
 test('HTML in texts of people and models stays text in the exported page', () => {
   const bad = '<img src=x onerror=alert(1)>'
   const everywhere = { prompt: bad, resumo: bad, perguntas: [bad], passos: [bad], executado: `ramo: ${bad}`, tema: bad }
-  const all: Step[] = steps(
+  const trail: Step[] = steps(
     plan(everywhere, [bad]),
     said('▶️ '),
     said(`${bad}\n\n\`\`\`\n${bad}`, 'ai'),
     plan(everywhere, [bad]),
   )
-  const page = montarTrilhaHTML(bad, all)
+  const page = montarTrilhaHTML(bad, trail)
   expect(page).toContain('&lt;img src=x')
   expect(page).not.toMatch(/<(?:img|script)/)
-  expect(montarTrilhaMarkdown('', all)).toContain(`- Thread: sem título\n`)
+  expect(montarTrilhaMarkdown('', trail)).toContain(`- Thread: sem título\n`)
 })

@@ -1,9 +1,9 @@
 import { withoutMarkers } from '../content/markers'
 import { plainText } from '../content/plain'
 import { t } from '../kernel/language'
-import { bare } from '../kernel/text'
+import { searchable } from '../kernel/text'
 import type { ChatMessage } from '../threads/message'
-import { type Branch, PLAY, planOf, plansIn, runName, type StructurePlan } from './plan'
+import { type Branch, executedLabel, planOf, plansIn, RUN_PREFIX, type StructurePlan } from './plan'
 
 /** A step of a thread's trail: a plan, and its result. */
 export interface Step extends StructurePlan {
@@ -12,23 +12,23 @@ export interface Step extends StructurePlan {
 }
 
 /** How many characters of an answer a trail quotes. */
-const QUOTED = 8000
+const MAX_QUOTE_CHARS = 8000
 
 const resultOf = (messages: ChatMessage[], planned: ChatMessage) => {
-  let runs = false
+  let hasRun = false
   for (const { role, content = '', isHtml, estrutura, inactive } of messages.slice(messages.indexOf(planned) + 1)) {
     if (inactive) continue
     if (estrutura) return ''
     if (role === 'user') {
       // The person went on to another subject without running the plan.
-      if (!content.startsWith(PLAY)) return ''
-      runs = true
-    } else if (runs && role === 'ai' && content) {
+      if (!content.startsWith(RUN_PREFIX)) return ''
+      hasRun = true
+    } else if (hasRun && role === 'ai' && content) {
       const text = (isHtml ? plainText(content) : withoutMarkers(content)).trim()
-      const quote = text.slice(0, QUOTED)
+      const quote = text.slice(0, MAX_QUOTE_CHARS)
       // If a block of code was cut, it has to be closed, or everything after it would be code too.
-      const end = (quote.match(/^```/gm)?.length ?? 0) % 2 ? '\n```' : ''
-      return quote + end + (text.length > QUOTED ? '\n[... truncado]' : '')
+      const closingFence = (quote.match(/^```/gm)?.length ?? 0) % 2 ? '\n```' : ''
+      return quote + closingFence + (text.length > MAX_QUOTE_CHARS ? '\n[... truncado]' : '')
     }
   }
   return ''
@@ -45,35 +45,35 @@ const trilhaLimpa = (text: string, longest = 60) =>
     .trim()
     .slice(0, longest)
 
-export const nameOf = ({ prompt, resumo }: Step, longest?: number) => trilhaLimpa(prompt || resumo, longest)
+export const stepName = ({ prompt, resumo }: Step, longest?: number) => trilhaLimpa(prompt || resumo, longest)
 
 /** A branch, by its index and that of its step. */
-interface Place {
+interface BranchPosition {
   step: number
   branch: number
 }
 
-const places = (steps: Step[], wanted: (branch: Branch, place: Place) => boolean): Place[] =>
+const branchesWhere = (steps: Step[], matches: (branch: Branch, place: BranchPosition) => boolean): BranchPosition[] =>
   steps.flatMap(({ ramos }, step) =>
-    ramos.flatMap((one, branch) => (wanted(one, { step, branch }) ? { step, branch } : [])),
+    ramos.flatMap((one, branch) => (matches(one, { step, branch }) ? { step, branch } : [])),
   )
 
 /** The earlier branch that a step deepens: the one that its plan names, or else the first one that its request mentions. */
-export const trilhaTemaLink = (steps: Step[], at: number): Place | undefined => {
+export const trilhaTemaLink = (steps: Step[], at: number): BranchPosition | undefined => {
   const { tema, prompt } = steps[at]
-  const before = steps.slice(0, at)
-  const topic = bare(tema)
+  const earlier = steps.slice(0, at)
+  const topic = searchable(tema)
   const named = topic
-    ? places(before, ({ nome }) => {
-        const name = bare(nome)
+    ? branchesWhere(earlier, ({ nome }) => {
+        const name = searchable(nome)
         return !!name && (name.includes(topic) || topic.includes(name))
       })
     : []
   if (named.length) return named.find(({ step }) => step === named.at(-1)!.step)
-  const request = bare(prompt)
-  const first = ({ step, branch }: Place) => request.indexOf(bare(steps[step].ramos[branch].nome))
-  return places(before, ({ nome }) => bare(nome).length >= 4 && request.includes(bare(nome))).sort(
-    (one, other) => first(one) - first(other) || other.step - one.step || one.branch - other.branch,
+  const request = searchable(prompt)
+  const positionOf = ({ step, branch }: BranchPosition) => request.indexOf(searchable(steps[step].ramos[branch].nome))
+  return branchesWhere(earlier, ({ nome }) => searchable(nome).length >= 4 && request.includes(searchable(nome))).sort(
+    (one, other) => positionOf(one) - positionOf(other) || other.step - one.step || one.branch - other.branch,
   )[0]
 }
 
@@ -84,12 +84,12 @@ export const trilhaMermaid = (steps: Step[]) =>
     ...steps.flatMap((step, at) => {
       const id = `E${at + 1}`
       const link = trilhaTemaLink(steps, at)
-      const before = steps[at - 1]
-      const decision = before?.executado ? trilhaLimpa(runName(before.executado), 50) : t('avançou')
+      const previous = steps[at - 1]
+      const decision = previous?.executado ? trilhaLimpa(executedLabel(previous.executado), 50) : t('avançou')
       return [
-        `${id}["${id} · ${nameOf(step)}"]`,
+        `${id}["${id} · ${stepName(step)}"]`,
         ...(link ? [`E${link.step + 1}R${link.branch + 1} -->|"${t('aprofunda')}"| ${id}`] : []),
-        ...(before && !link ? [`E${at} -->|"${decision}"| ${id}`] : []),
+        ...(previous && !link ? [`E${at} -->|"${decision}"| ${id}`] : []),
         ...step.ramos.flatMap(({ nome }, branch) => [
           `${id}R${branch + 1}(["${trilhaLimpa(nome, 40) || t('Ramo')}"])`,
           `${id} --- ${id}R${branch + 1}`,
@@ -98,11 +98,11 @@ export const trilhaMermaid = (steps: Step[]) =>
     }),
   ].join('\n  ')
 
-export const CONTINUED = () => t('continuação (focada neste pedido, com o conhecimento das etapas anteriores)')
+export const continuedText = () => t('continuação (focada neste pedido, com o conhecimento das etapas anteriores)')
 
 /** Says from which decision of the previous step a step began. */
 export const decisionBefore = (steps: Step[], at: number) =>
   t('partiu da decisão "{decisao}" da Etapa {n}, reaproveitando o conhecimento adquirido nela.', {
-    decisao: steps[at - 1].executado ? runName(steps[at - 1].executado) : t('etapa anterior'),
+    decisao: steps[at - 1].executado ? executedLabel(steps[at - 1].executado) : t('etapa anterior'),
     n: at,
   })

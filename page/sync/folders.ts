@@ -1,33 +1,35 @@
 import { state } from '../kernel/state'
-import { same } from '../threads/changes'
-import { changeFolders, DEFAULT_FOLDERS, type Folder, readFolder } from '../threads/folder'
-import { fromCloud, toCloud } from './record'
-import { follow, type Session } from './session'
+import { isEqual } from '../threads/changes'
+import { changeFolders, DEFAULT_FOLDERS, type Folder, withCurrentIcon } from '../threads/folder'
+import { fromCloud, toCloud } from './encoding'
+import { type Session, watchPath } from './session'
 
 /** Merges what the cloud has into the folders of this device. */
 export const mergeFolders = async ({ deleting, wiped, folders: { present, buried } }: Session) => {
-  const stands = ({ id, updatedTs = 0 }: Folder) =>
+  const isKept = ({ id, updatedTs = 0 }: Folder) =>
     !buried.has(id) && !deleting.has(id) && (!wiped || updatedTs > wiped)
   const merge = (folders: Folder[]) => {
     // The default folders stay in front, even after an erasure of the account.
     const all = [...DEFAULT_FOLDERS, ...folders, ...present.values()]
-    return [...new Map(all.map(folder => [folder.id, folder])).values()].filter(stands)
+    return [...new Map(all.map(folder => [folder.id, folder])).values()].filter(isKept)
   }
-  if (!same(merge(state.folders), state.folders)) await changeFolders(merge)
+  if (!isEqual(merge(state.folders), state.folders)) await changeFolders(merge)
 }
 
 /** Follows the account's folders in the cloud. Resolves when they have been merged. */
 export const followFolders = async (session: Session) => {
   const { folders } = session
-  const merge = () => session.begun && mergeFolders(session)
+  const merge = () => session.hasPulled && mergeFolders(session)
   await Promise.all([
-    follow(session, 'deletedFolders', (found: object | null) => {
+    watchPath(session, 'deletedFolders', (found: object | null) => {
       folders.buried = new Set(Object.keys(found ?? {}))
       return merge()
     }),
-    follow(session, 'folders', (found: object | null) => {
+    watchPath(session, 'folders', (found: object | null) => {
       const entries = Object.entries(found ?? {})
-      folders.present = new Map(entries.map(([id, tree]) => [id, readFolder({ ...(fromCloud(tree) as Folder), id })]))
+      folders.present = new Map(
+        entries.map(([id, tree]) => [id, withCurrentIcon({ ...(fromCloud(tree) as Folder), id })]),
+      )
       return merge()
     }),
   ])

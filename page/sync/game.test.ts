@@ -2,16 +2,16 @@ import { expect, test, vi } from 'vitest'
 import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import {
-  growing,
+  delay,
+  markStreaming,
   newBrowser,
   newFolder,
   openWindow,
-  pause,
   prepare,
   remove,
   removeFolder,
-  settle,
-  type Window,
+  type TestWindow,
+  untilSynced,
 } from './kit'
 import { cloud } from './kit-cloud'
 
@@ -42,7 +42,7 @@ const play = async (seed: number) => {
   const account = `ana${seed}`
   const browsers = ['a', 'b', 'c'].map(newBrowser)
   // The first browser has three windows.
-  const windows: Window[] = []
+  const windows: TestWindow[] = []
   for (const browser of [browsers[0], browsers[0], ...browsers]) windows.push(await openWindow(browser, account))
   /** The messages that were reported as stored, with their times, and the messages and files that were deleted on purpose. */
   const seen = new Map<string, number>()
@@ -53,26 +53,26 @@ const play = async (seed: number) => {
   }
   /** The files whose threads were reported as stored, with their times. */
   const attached = new Map<string, number>()
-  const windowsOf = (window: Window) => windows.filter(({ browser }) => browser === window.browser)
+  const windowsOf = (window: TestWindow) => windows.filter(({ browser }) => browser === window.browser)
   let step = 0
 
-  const save = async (window: Window, thread: Thread, ...shown: ChatMessage[]) => {
+  const save = async (window: TestWindow, thread: Thread, ...shown: ChatMessage[]) => {
     if (await window.saveThread(thread)) for (const { mid } of shown) seen.set(mid, thread.updatedTs)
   }
-  const write = (window: Window, thread: Thread, fields: Partial<ChatMessage>) => {
+  const write = (window: TestWindow, thread: Thread, fields: Partial<ChatMessage>) => {
     const message = window.newMessage({ role: 'ai', ts: Date.now() + window.browser.skew, ...fields })
     thread.messages.push(message)
     return message
   }
-  const send = (window: Window, thread: Thread) => {
+  const send = (window: TestWindow, thread: Thread) => {
     thread.activities.push({ summary: `prompt ${step}`, timestamp: '', messageIndex: thread.messages.length })
     const prompt = write(window, thread, { role: 'user', content: `prompt ${step}` })
     return save(window, thread, prompt, write(window, thread, { content: `reply ${step}` }))
   }
-  const replies = new Map<Window, [thread: Thread, reply: ChatMessage]>()
+  const replies = new Map<TestWindow, [thread: Thread, reply: ChatMessage]>()
   /** Threads that were deleted in another window of the browser while they were being answered. */
   const leaving = new Set<Thread>()
-  const answer = async (window: Window) => {
+  const answer = async (window: TestWindow) => {
     const [thread, reply] = replies.get(window) ?? []
     if (!thread || !reply) return
     replies.delete(window)
@@ -81,12 +81,12 @@ const play = async (seed: number) => {
     await save(window, thread, reply)
   }
 
-  const deeds: Record<string, (window: Window, thread: Thread) => unknown> = {
+  const threadSteps: Record<string, (window: TestWindow, thread: Thread) => unknown> = {
     send,
     async ask(window, thread) {
       if (replies.has(window)) return
       await save(window, thread, write(window, thread, { role: 'user', content: `question ${step}` }))
-      replies.set(window, [thread, growing(write(window, thread, { content: 'half' }))])
+      replies.set(window, [thread, markStreaming(write(window, thread, { content: 'half' }))])
       await window.storeThread(thread)
     },
     edit(window, thread) {
@@ -153,7 +153,7 @@ const play = async (seed: number) => {
     await window.storeMessages(thread, [card, reply])
   }
 
-  const others: Record<string, (window: Window) => unknown> = {
+  const windowSteps: Record<string, (window: TestWindow) => unknown> = {
     answer,
     call,
     begin(window) {
@@ -164,10 +164,10 @@ const play = async (seed: number) => {
     folder: window => newFolder(window, `f_${step}`),
     async removeFolder(window) {
       const { state } = window
-      const gone = oneOf(state.folders)
-      if (!gone) return
-      await removeFolder(window, gone.id)
-      for (const thread of state.threads.filter(({ folder }) => folder === gone.id)) {
+      const removed = oneOf(state.folders)
+      if (!removed) return
+      await removeFolder(window, removed.id)
+      for (const thread of state.threads.filter(({ folder }) => folder === removed.id)) {
         thread.folder = null
         await save(window, thread)
       }
@@ -188,7 +188,7 @@ const play = async (seed: number) => {
     },
   }
   /** What happens only once in many steps. */
-  const rarely: Record<string, (window: Window) => unknown> = {
+  const rareSteps: Record<string, (window: TestWindow) => unknown> = {
     async service() {
       cloud.skew = -below(3) * 1000
       await cloud.restart()
@@ -205,32 +205,32 @@ const play = async (seed: number) => {
         return
       }
       forget(mine.flatMap(({ state }) => state.threads))
-      await Promise.all(window.state.threads.map(window.dropThread))
+      await Promise.all(window.state.threads.map(window.removeThreadFromDevice))
     },
   }
   const often =
     'send send send send ask ask answer answer call call call call edit edit rename attach attach begin begin connection connection'.split(
       ' ',
     )
-  const urn = [...Object.keys(deeds), ...Object.keys(others), ...often]
+  const choices = [...Object.keys(threadSteps), ...Object.keys(windowSteps), ...often]
 
-  const rest = async () => {
+  const settle = async () => {
     for (const window of windows) {
       await answer(window)
       window.goOnline(true)
     }
-    await settle(windows, PATIENCE)
+    await untilSynced(windows, PATIENCE)
     // Messages between windows may still have been on their way.
-    await pause(600)
-    await settle(windows, PATIENCE)
+    await delay(600)
+    await untilSynced(windows, PATIENCE)
     const messages = windows.flatMap(({ state }) => state.threads).flatMap(thread => thread.messages)
     // A private copy may have been made while an answer was still arriving.
-    const held = new Set(messages.filter(({ content }) => content !== 'half').map(({ mid }) => mid))
+    const present = new Set(messages.filter(({ content }) => content !== 'half').map(({ mid }) => mid))
     const erased = (await cloud.live.get(`users/${account}/wipedTs`)) as number | null
-    const lost = [...seen].filter(([mid, time]) => !held.has(mid) && !deleted.has(mid) && time > (erased ?? 0))
+    const lost = [...seen].filter(([mid, time]) => !present.has(mid) && !deleted.has(mid) && time > (erased ?? 0))
     expect(lost).toEqual([])
     // A browser keeps the files that were added there as long as a thread shows them, and no longer.
-    const wrong = () =>
+    const fileErrors = () =>
       browsers.flatMap(({ name, files }) => {
         const shown = windows.find(({ browser }) => browser.name === name)!.state.threads.flatMap(filesOf)
         const isLost = (key: string) =>
@@ -238,26 +238,26 @@ const play = async (seed: number) => {
         const left = [...files].filter(key => attached.has(key) && !shown.includes(key))
         return [...shown.filter(isLost).map(key => `lost ${key}`), ...left.map(key => `left ${key}`)]
       })
-    await vi.waitFor(() => expect(wrong()).toEqual([]), { interval: 100 })
+    await vi.waitFor(() => expect(fileErrors()).toEqual([]), { interval: 100 })
   }
 
   for (step = 0; step < STEPS; step++) {
     const window = oneOf(windows)!
-    const name = below(100) ? oneOf(urn)! : oneOf(Object.keys(rarely))!
+    const name = below(100) ? oneOf(choices)! : oneOf(Object.keys(rareSteps))!
     const thread = oneOf(window.state.threads)
-    if (name in deeds) thread && (await deeds[name](window, thread))
-    else await { ...others, ...rarely }[name](window)
-    if (below(3) === 0) await pause(below(30))
-    if (step % ROUND === ROUND - 1) await rest()
+    if (name in threadSteps) thread && (await threadSteps[name](window, thread))
+    else await { ...windowSteps, ...rareSteps }[name](window)
+    if (below(3) === 0) await delay(below(30))
+    if (step % ROUND === ROUND - 1) await settle()
   }
-  await rest()
+  await settle()
   // A new device gets the same threads, and the cloud has no others.
   const fresh = await openWindow(newBrowser('new'), account)
   windows.push(fresh)
   const { threads = {} } = (await cloud.live.get(`users/${account}`)) as { threads?: object }
   const shown = () => fresh.state.threads.map(({ syncId }) => syncId).sort()
   await vi.waitFor(() => expect(shown()).toEqual(Object.keys(threads).sort()), { interval: 100, ...PATIENCE })
-  await settle(windows, PATIENCE)
+  await untilSynced(windows, PATIENCE)
   for (const window of windows) await window.close()
 }
 

@@ -5,7 +5,7 @@ import type { AddressInfo, Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type LiveDatabase, openLiveDatabase } from '../../service/hosted/database'
-import { QUOTA } from '../../service/hosted/database/quotas'
+import { ACCOUNT_QUOTA } from '../../service/hosted/database/quotas'
 import rules from '../../service/hosted/rules.json'
 import { openStore, type Store } from '../../service/store'
 
@@ -25,15 +25,15 @@ const never = new Promise<never>(() => {})
 
 /** The store as one run of the service sees it. After the run's end nothing is answered, and nothing more is written. */
 const storeOfRun = (store: Store, run: { isOver: boolean }) => {
-  const living =
-    <A extends unknown[], R>(ask: (...what: A) => Promise<R>) =>
+  const whileRunning =
+    <A extends unknown[], R>(call: (...what: A) => Promise<R>) =>
     async (...what: A) => {
       if (run.isOver) return never
-      const answer = await ask(...what)
+      const answer = await call(...what)
       return run.isOver ? never : answer
     }
   const { execute, batch } = store
-  return { execute: living(execute.bind(store)), batch: living(batch.bind(store)) } as unknown as Store
+  return { execute: whileRunning(execute.bind(store)), batch: whileRunning(batch.bind(store)) } as unknown as Store
 }
 
 /** Starts the service, and returns a function that stops it. */
@@ -46,7 +46,7 @@ export const startCloud = async () => {
     run = { isOver: false }
     const now = () => Date.now() + cloud.skew
     const verify = async (uid: string) => ({ uid, token: {} })
-    const quotaOf = (uid: string) => (uid === 'full' ? 20_000 : QUOTA)
+    const quotaOf = (uid: string) => (uid === 'full' ? 20_000 : ACCOUNT_QUOTA)
     cloud.live = await openLiveDatabase({ store: storeOfRun(store, run), rules, verify, quotaOf, now })
     server = createServer().on('connection', socket => cloud.sockets.add(socket))
     cloud.live.attach(server)

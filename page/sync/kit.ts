@@ -7,7 +7,7 @@ import { cloud, startCloud } from './kit-cloud'
 
 const { BroadcastChannel, setTimeout: wait } = globalThis
 
-export const pause = (time: number) => new Promise(done => wait(done, time))
+export const delay = (time: number) => new Promise(done => wait(done, time))
 
 /** Starts the cloud for the tests of a file, and gives the page's modules what they need of a browser. */
 export const prepare = () => {
@@ -36,16 +36,16 @@ export interface Browser {
   name: string
   disk: Map<string, string>
   /** The local storage. */
-  kept: Map<string, string>
+  localStorage: Map<string, string>
   /** The keys of the files that it keeps. */
   files: Set<string>
   /** The database does one thing after the other, each within `slowness` ms. */
-  line: Promise<unknown>
+  queue: Promise<unknown>
   slowness: number
   /** A message between windows is delayed by up to this many ms. */
   lateness: number
   /** The database doesn't answer for now. */
-  held: boolean
+  isDatabaseStuck: boolean
   /** The disk is full. */
   full: boolean
   /** How far the clock is off, in ms. */
@@ -55,12 +55,12 @@ export interface Browser {
 export const newBrowser = (name: string): Browser => ({
   name,
   disk: new Map(),
-  kept: new Map(),
+  localStorage: new Map(),
   files: new Set(),
-  line: Promise.resolve(),
+  queue: Promise.resolve(),
   slowness: 1,
   lateness: 0,
-  held: false,
+  isDatabaseStuck: false,
   full: false,
   skew: 0,
 })
@@ -68,11 +68,11 @@ export const newBrowser = (name: string): Browser => ({
 /** The browser's database, for one window. Once the window is closed, nothing that it had begun is carried out. */
 const storageOf = (browser: Browser, isClosed: () => boolean) => {
   const { disk } = browser
-  const running = <T>(work: () => T): Promise<T> =>
+  const enqueue = <T>(work: () => T): Promise<T> =>
     new Promise((done, fail) => {
-      browser.line = browser.line.then(async () => {
-        do await pause(Math.random() * browser.slowness)
-        while (browser.held)
+      browser.queue = browser.queue.then(async () => {
+        do await delay(Math.random() * browser.slowness)
+        while (browser.isDatabaseStuck)
         try {
           if (!isClosed()) done(work())
         } catch (error) {
@@ -81,30 +81,30 @@ const storageOf = (browser: Browser, isClosed: () => boolean) => {
       })
     })
   const all = (prefix: string) =>
-    running(() => {
+    enqueue(() => {
       const found = [...disk].filter(([key]) => key.startsWith(prefix))
       return found.map(([key, value]) => ({ key, value })).sort((a, b) => (a.key < b.key ? -1 : 1))
     })
-  const fits = (isMore: boolean) => {
+  const checkSpace = (isMore: boolean) => {
     if (browser.full && isMore) throw new Error('The disk is full')
   }
   return {
     set: (key: string, value: string) =>
-      running(() => {
-        fits(true)
+      enqueue(() => {
+        checkSpace(true)
         disk.set(key, value)
       }),
-    get: (key: string) => running(() => (disk.has(key) ? { key, value: disk.get(key)! } : null)),
-    read: (keys: string[]) => running(() => keys.map(key => disk.get(key))),
-    delete: (key: string) => running(() => void disk.delete(key)),
+    get: (key: string) => enqueue(() => (disk.has(key) ? { key, value: disk.get(key)! } : null)),
+    read: (keys: string[]) => enqueue(() => keys.map(key => disk.get(key))),
+    delete: (key: string) => enqueue(() => void disk.delete(key)),
     all,
     async *parts(prefix: string) {
       yield await all(prefix)
     },
     change: (keys: string[], change: (before: (string | undefined)[]) => (string | null | undefined)[]) =>
-      running(() => {
+      enqueue(() => {
         const values = change(keys.map(key => disk.get(key)))
-        fits(values.some(value => typeof value === 'string'))
+        checkSpace(values.some(value => typeof value === 'string'))
         for (const [at, value] of values.entries()) {
           if (value === null) disk.delete(keys[at])
           else if (value !== undefined) disk.set(keys[at], value)
@@ -138,14 +138,14 @@ export const openWindow = async (browser: Browser, uid: string) => {
     postMessage(news: unknown) {
       if (!closed) super.postMessage(news)
     }
-    set onmessage(heard: (event: MessageEvent) => void) {
+    set onmessage(callback: (event: MessageEvent) => void) {
       let before = Promise.resolve()
       super.onmessage = event => {
-        const late = pause(Math.random() * browser.lateness)
+        const late = delay(Math.random() * browser.lateness)
         before = before.then(async () => {
           await late
-          while (ears.areShut) await pause(1)
-          if (!closed) heard(event as MessageEvent)
+          while (ears.areShut) await delay(1)
+          if (!closed) callback(event as MessageEvent)
         })
       }
     }
@@ -163,29 +163,29 @@ export const openWindow = async (browser: Browser, uid: string) => {
   }
   vi.doMock('../kernel/storage', () => ({ storage: storageOf(browser, () => closed) }))
   vi.doMock('../kernel/files', () => ({ fileStorage }))
-  vi.doMock('../kernel/kept', async original => ({
+  vi.doMock('../kernel/local-storage', async original => ({
     ...(await original<object>()),
-    kept: (key: string) => browser.kept.get(key) ?? null,
-    keep: (key: string, value: string) => !!browser.kept.set(key, value),
+    readLocal: (key: string) => browser.localStorage.get(key) ?? null,
+    writeLocal: (key: string, value: string) => !!browser.localStorage.set(key, value),
   }))
-  vi.doMock('../kernel/notice', () => ({ coopToast: (text: string) => void told.push(text) }))
+  vi.doMock('../kernel/toast', () => ({ coopToast: (text: string) => void told.push(text) }))
   vi.doMock('../kernel/markup', () => ({ redraw() {} }))
   const now = () => Math.max(Date.now() + browser.skew + clock.offset, clock.least)
   vi.doMock('../kernel/clock', () => ({ clock, now }))
   const live = { ...client, onValue }
-  vi.doMock('../account/hosted', () => ({ initFirebase: async () => ({ db, live }) }))
+  vi.doMock('../account/firebase', () => ({ initFirebase: async () => ({ db, live }) }))
   const { state, clearAccountState } = await import('../kernel/state')
   const { services } = await import('../kernel/services')
   const store = await import('../threads/store')
-  const steps = await import('../threads/steps')
-  const places = await import('../threads/places')
+  const steps = await import('../threads/records')
+  const places = await import('../threads/message-indexes')
   const folders = await import('../threads/folder')
   const { loadData } = await import('../threads/load')
   const threads = await import('../threads/thread')
   const messages = await import('../threads/message')
   const { setThreadKind } = await import('../threads/kind')
-  const { takeFromCloud } = await import('../threads/remains')
-  await import('./account')
+  const { deleteFromCloud: takeFromCloud } = await import('../threads/leftovers')
+  await import('./sync')
 
   const signIn = async () => {
     state.currentUser = { userId: uid } as typeof state.currentUser
@@ -234,23 +234,23 @@ export const openWindow = async (browser: Browser, uid: string) => {
   await signIn()
   return window
 }
-export type Window = Awaited<ReturnType<typeof openWindow>>
+export type TestWindow = Awaited<ReturnType<typeof openWindow>>
 
-const isApart = ({ kind, unsent }: Thread) => kind === 'cofre' || !!unsent?.apart
+const isLocalOnly = ({ kind, unsent }: Thread) => kind === 'cofre' || !!unsent?.apart
 
 const plain = <T>(value: T): T => JSON.parse(JSON.stringify(value))
 
 /** The threads that a window shows, and those that its browser has stored, by id. */
-const shownAndStored = ({ browser: { disk }, state, readRecord, stepsKey }: Window) => {
+const shownAndStored = ({ browser: { disk }, state, parseStoredThread, stepsKey }: TestWindow) => {
   const prefix = `pendrel-threads:${state.currentUser!.userId}/`
   const keys = [...disk.keys()].filter(key => key.startsWith(prefix))
-  const records = keys.map(key => readRecord(key, disk.get(key), disk.get(stepsKey(key)))!.record)
+  const records = keys.map(key => parseStoredThread(key, disk.get(key), disk.get(stepsKey(key)))!.record)
   const byId = (threads: Thread[]) => Object.fromEntries(threads.map(thread => [thread.id, thread]))
   return [byId(plain(state.threads)), byId(plain(records))]
 }
 
 /** Fails unless all windows show the same, and everything is stored and synced. */
-const expectRest = (windows: Window[]) => {
+const expectSynced = (windows: TestWindow[]) => {
   for (const window of windows) {
     const [shown, stored] = shownAndStored(window)
     expect(shown, window.browser.name).toEqual(stored)
@@ -258,14 +258,14 @@ const expectRest = (windows: Window[]) => {
     // No deletion is waiting.
     expect([...window.browser.disk.keys()].filter(key => key.startsWith('pendrel-deletions:'))).toEqual([])
   }
-  const synced = windows.map(({ state }) => state.threads.filter(thread => !isApart(thread)))
+  const synced = windows.map(({ state }) => state.threads.filter(thread => !isLocalOnly(thread)))
   for (const threads of synced) {
     expect(threads.filter(({ unsent, syncId }) => unsent || !syncId)).toEqual([])
     const names = threads.map(({ syncId }) => syncId)
     expect(names).toHaveLength(new Set(names).size)
   }
   // A thread that is private in one window may differ in the others.
-  const apart = new Set(windows.flatMap(({ state }) => state.threads.filter(isApart).map(({ syncId }) => syncId)))
+  const apart = new Set(windows.flatMap(({ state }) => state.threads.filter(isLocalOnly).map(({ syncId }) => syncId)))
   const contents = synced.map((threads, at) => {
     const common = threads
       .filter(({ syncId }) => !apart.has(syncId))
@@ -276,48 +276,48 @@ const expectRest = (windows: Window[]) => {
   for (const other of contents) expect(other).toEqual(contents[0])
 }
 
-export const settle = (windows: Window[], more = {}) =>
-  vi.waitFor(() => expectRest(windows), { interval: 100, ...more })
+export const untilSynced = (windows: TestWindow[], more = {}) =>
+  vi.waitFor(() => expectSynced(windows), { interval: 100, ...more })
 
-export const say = (window: Window, thread: Thread, content: string) => {
+export const addPrompt = (window: TestWindow, thread: Thread, content: string) => {
   thread.messages.push(window.newMessage({ role: 'user', content, ts: Date.now() }))
   return window.saveThread(thread)
 }
 
 /** Creates a thread with a first message. */
-export const write = async (window: Window) => {
+export const write = async (window: TestWindow) => {
   const thread = window.wholeThread({ id: window.newId(), title: 'thread', kind: 'sync' })
   window.addThread(thread)
-  await say(window, thread, 'first')
+  await addPrompt(window, thread, 'first')
   return thread
 }
 
 /** Creates a thread, and waits until all of these windows have it. */
-export const begin = async (window: Window, ...others: Window[]) => {
+export const newSyncedThread = async (window: TestWindow, ...others: TestWindow[]) => {
   const thread = await write(window)
-  await settle([window, ...others])
+  await untilSynced([window, ...others])
   // Lets the work that follows a sync finish.
-  await pause(100)
+  await delay(100)
   return thread
 }
 
-export const remove = (window: Window, thread: Thread) =>
-  Promise.all([window.takeFromCloud(thread), window.dropThread(thread)])
+export const remove = (window: TestWindow, thread: Thread) =>
+  Promise.all([window.takeFromCloud(thread), window.removeThreadFromDevice(thread)])
 
 /** Marks a message as being written, as the page does. This mark is never stored. */
-export const growing = (message: ChatMessage) =>
+export const markStreaming = (message: ChatMessage) =>
   Object.defineProperty(message, 'isStreaming', { value: true, configurable: true })
 
 export const textsOf = (thread: Thread) => thread.messages.map(({ content }) => content)
 
-export const newFolder = (window: Window, id: string) =>
+export const newFolder = (window: TestWindow, id: string) =>
   window.changeFolders(folders =>
     folders.some(folder => folder.id === id)
       ? folders
       : [...folders, { id, name: id, icon: 'folder', color: '', updatedTs: window.now() }],
   )
 
-export const removeFolder = (window: Window, id: string) =>
+export const removeFolder = (window: TestWindow, id: string) =>
   Promise.all([
     window.sync.removeFolderFromSync(id),
     window.changeFolders(folders => folders.filter(folder => folder.id !== id)),

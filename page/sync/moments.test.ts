@@ -1,20 +1,20 @@
 import { expect, test, vi } from 'vitest'
-import { giveVersions } from '../../service/hosted/versions'
+import { addMissingVersions } from '../../service/hosted/versions'
 import type { Thread } from '../threads/thread'
 import {
-  begin,
-  growing,
+  addPrompt,
+  delay,
+  markStreaming,
   newBrowser,
   newFolder,
+  newSyncedThread,
   openWindow,
-  pause,
   prepare,
   remove,
   removeFolder,
-  say,
-  settle,
+  type TestWindow,
   textsOf,
-  type Window,
+  untilSynced,
 } from './kit'
 import { cloud } from './kit-cloud'
 
@@ -27,19 +27,19 @@ prepare()
 test('a thread that came back after a deletion and is deleted again at once is gone everywhere', async () => {
   const browser = newBrowser('desk')
   const [desk, phone] = [await openWindow(browser, 'again'), await openWindow(newBrowser('phone'), 'again')]
-  const thread = await begin(desk, phone)
+  const thread = await newSyncedThread(desk, phone)
   desk.goOnline(false)
   await remove(desk, thread)
-  await say(phone, phone.state.threads[0], 'more')
-  await settle([phone])
+  await addPrompt(phone, phone.state.threads[0], 'more')
+  await untilSynced([phone])
   desk.goOnline(true)
   await vi.waitFor(() => expect(desk.state.threads).toHaveLength(1), { interval: 0 })
-  browser.held = true
+  browser.isDatabaseStuck = true
   const again = remove(desk, desk.state.threads[0])
-  await pause(20)
-  browser.held = false
+  await delay(20)
+  browser.isDatabaseStuck = false
   await again
-  await settle([desk, phone])
+  await untilSynced([desk, phone])
   expect(phone.state.threads).toEqual([])
   await desk.close()
   await phone.close()
@@ -51,34 +51,34 @@ test.each(['sync', 'cofre'] as const)(
     const browser = newBrowser(`desk ${kind}`)
     const [one, other] = [await openWindow(browser, `vain-${kind}`), await openWindow(browser, `vain-${kind}`)]
     const phone = await openWindow(newBrowser(`phone ${kind}`), `vain-${kind}`)
-    const thread = await begin(one, other, phone)
+    const thread = await newSyncedThread(one, other, phone)
     thread.kind = kind
     await one.saveThread(thread)
-    await pause(200)
+    await delay(200)
     // The first window deletes the thread offline and closes. The second one finds the phone's message before it hears of that.
     one.goOnline(false)
     other.goOnline(false)
     other.ears.areShut = true
     await remove(one, thread)
     await one.close()
-    await say(phone, phone.state.threads[0], 'more')
-    await settle([phone])
+    await addPrompt(phone, phone.state.threads[0], 'more')
+    await untilSynced([phone])
     const { get } = other.live
     other.live.get = async (...place) => {
       const found = await get(...place)
-      if (kind === 'sync' && !browser.held && other.ears.areShut) {
-        browser.held = true
+      if (kind === 'sync' && !browser.isDatabaseStuck && other.ears.areShut) {
+        browser.isDatabaseStuck = true
         other.ears.areShut = false
-        void pause(30).then(() => (browser.held = false))
-        await pause(10)
+        void delay(30).then(() => (browser.isDatabaseStuck = false))
+        await delay(10)
       }
       return found
     }
     other.goOnline(true)
-    await pause(200)
+    await delay(200)
     other.ears.areShut = false
-    await pause(300)
-    await settle([other, phone])
+    await delay(300)
+    await untilSynced([other, phone])
     expect(other.state.threads.map(textsOf)).toEqual([['first', 'more']])
     await other.close()
     await phone.close()
@@ -89,25 +89,25 @@ test('a window that was asleep does not mix up a thread with its former private 
   const browser = newBrowser('desk')
   const [asleep, desk] = [await openWindow(browser, 'asleep'), await openWindow(browser, 'asleep')]
   const phone = await openWindow(newBrowser('phone'), 'asleep')
-  const thread = await begin(desk, asleep, phone)
+  const thread = await newSyncedThread(desk, asleep, phone)
   asleep.ears.areShut = true
   asleep.goOnline(false)
   thread.kind = 'cofre'
-  await say(desk, thread, 'private')
+  await addPrompt(desk, thread, 'private')
   const [copy] = phone.state.threads
-  await say(phone, copy, 'more')
-  await settle([phone])
-  await pause(100)
+  await addPrompt(phone, copy, 'more')
+  await untilSynced([phone])
+  await delay(100)
   // Synced again, it is a thread of its own.
   thread.kind = 'sync'
   await desk.saveThread(thread)
-  await settle([desk, phone])
-  await say(phone, copy, 'later')
-  await settle([desk, phone])
+  await untilSynced([desk, phone])
+  await addPrompt(phone, copy, 'later')
+  await untilSynced([desk, phone])
   asleep.goOnline(true)
-  await pause(200)
+  await delay(200)
   asleep.ears.areShut = false
-  await settle([asleep, desk, phone])
+  await untilSynced([asleep, desk, phone])
   expect(phone.state.threads.map(textsOf)).toEqual([
     ['first', 'more', 'later'],
     ['first', 'private'],
@@ -119,40 +119,40 @@ test('a version that the cloud has refused is never taken for the one that it ha
   const browser = newBrowser('desk')
   const [desk, other] = [await openWindow(browser, 'tried'), await openWindow(browser, 'tried')]
   const phone = await openWindow(newBrowser('phone'), 'tried')
-  const thread = await begin(desk, other, phone)
+  const thread = await newSyncedThread(desk, other, phone)
   const [copy] = phone.state.threads
   const { update } = desk.live
   let tries = 0
   desk.live.update = async (...change) => {
     tries++
     // The other window is faster.
-    if (tries === 1) await settle([desk, other, phone])
+    if (tries === 1) await untilSynced([desk, other, phone])
     if (tries !== 2) return update(...change)
     // Then the phone is faster, and this window hears of that only after it has seen its own attempt.
     desk.goOnline(false)
     const sent = update(...change)
-    await say(phone, copy, 'phone')
-    await settle([phone])
-    await pause(50)
+    await addPrompt(phone, copy, 'phone')
+    await untilSynced([phone])
+    await delay(50)
     desk.goOnline(true)
     return sent
   }
-  await say(desk, thread, 'desk')
-  await pause(400)
-  if (tries < 2) await say(phone, copy, 'phone')
-  await settle([desk, other, phone])
+  await addPrompt(desk, thread, 'desk')
+  await delay(400)
+  if (tries < 2) await addPrompt(phone, copy, 'phone')
+  await untilSynced([desk, other, phone])
   expect(textsOf(thread)).toEqual(['first', 'desk', 'phone'])
   for (const window of [desk, other, phone]) await window.close()
 })
 
 test('sync goes on after the clock of the service was set back', async () => {
   const [desk, phone] = [await openWindow(newBrowser('desk'), 'back'), await openWindow(newBrowser('phone'), 'back')]
-  const thread = await begin(desk, phone)
+  const thread = await newSyncedThread(desk, phone)
   cloud.skew = -1000
-  await say(desk, thread, 'more')
-  await pause(200)
+  await addPrompt(desk, thread, 'more')
+  await delay(200)
   cloud.skew = 0
-  await settle([desk, phone])
+  await untilSynced([desk, phone])
   expect(phone.state.threads.map(textsOf)).toEqual([['first', 'more']])
   await desk.close()
   await phone.close()
@@ -161,7 +161,7 @@ test('sync goes on after the clock of the service was set back', async () => {
 test('threads from before there were versions are synced', async () => {
   const browser = newBrowser('desk')
   const [desk, phone] = [await openWindow(browser, 'old'), await openWindow(newBrowser('phone'), 'old')]
-  const thread = await begin(desk, phone)
+  const thread = await newSyncedThread(desk, phone)
   await phone.close()
   await desk.close()
   // What an older version left in the cloud and on the device.
@@ -169,15 +169,15 @@ test('threads from before there were versions are synced', async () => {
   await cloud.live.update({ [`users/old/threads/${thread.syncId}/sentTs`]: time, 'users/old/versions': null })
   for (const [key, value] of browser.disk)
     if (key.startsWith('pendrel-threads')) browser.disk.set(key, value.replace(/"sentTs":\d+/, `"sentTs":${time}`))
-  await giveVersions(cloud.live)
+  await addMissingVersions(cloud.live)
   const [again, fresh] = [await openWindow(browser, 'old'), await openWindow(newBrowser('fresh'), 'old')]
-  await settle([again, fresh])
+  await untilSynced([again, fresh])
   expect(fresh.state.threads.map(textsOf)).toEqual([['first']])
-  await say(fresh, fresh.state.threads[0], 'more')
-  await settle([again, fresh])
+  await addPrompt(fresh, fresh.state.threads[0], 'more')
+  await untilSynced([again, fresh])
   expect(again.state.threads.map(textsOf)).toEqual([['first', 'more']])
-  await say(again, again.state.threads[0], 'last')
-  await settle([again, fresh])
+  await addPrompt(again, again.state.threads[0], 'last')
+  await untilSynced([again, fresh])
   await again.close()
   await fresh.close()
 })
@@ -191,12 +191,12 @@ test('a new thread whose id is taken is stored once, even if it is written twice
     window.addThread(thread)
     return thread
   })
-  await say(one, first, 'first')
+  await addPrompt(one, first, 'first')
   second.messages.push(other.newMessage({ role: 'user', content: 'second', ts: Date.now() }))
   await Promise.all([other.storeThreads([second]), other.storeThreads([second])])
-  await pause(50)
+  await delay(50)
   other.ears.areShut = false
-  await pause(50)
+  await delay(50)
   const again = await openWindow(browser, 'number')
   for (const window of [one, other, again]) {
     expect(window.state.threads.map(textsOf).sort()).toEqual([['first'], ['second']])
@@ -208,15 +208,15 @@ test('a new thread whose id is taken is stored once, even if it is written twice
 test('a deletion is carried out even if another window writes the thread at the same time', async () => {
   const browser = newBrowser('desk')
   const [desk, phone] = [await openWindow(browser, 'moment'), await openWindow(newBrowser('phone'), 'moment')]
-  await begin(desk, phone)
+  await newSyncedThread(desk, phone)
   const { disk } = browser
   disk.set = (key, value) => {
     disk.set = Map.prototype.set
     return disk.set(key, value.replace(/"copy":"\w+"/, '"copy":"another"'))
   }
   await remove(phone, phone.state.threads[0])
-  await settle([desk, phone])
-  await pause(200)
+  await untilSynced([desk, phone])
+  await delay(200)
   expect(desk.state.threads).toEqual([])
   expect([...disk.keys()].filter(key => key.startsWith('pendrel-threads'))).toEqual([])
   await desk.close()
@@ -226,14 +226,14 @@ test('a deletion is carried out even if another window writes the thread at the 
 test('a thread stays deleted if another window has only changed its tags', async () => {
   const browser = newBrowser('desk')
   const [one, other] = [await openWindow(browser, 'unheard'), await openWindow(browser, 'unheard')]
-  await begin(one, other)
+  await newSyncedThread(one, other)
   one.ears.areShut = true
   const [thread] = other.state.threads
   thread.tags = ['viagem']
   await other.saveThread(thread)
   await remove(one, one.state.threads[0])
   one.ears.areShut = false
-  await settle([one, other])
+  await untilSynced([one, other])
   expect(one.state.threads).toEqual([])
   await one.close()
   await other.close()
@@ -242,7 +242,7 @@ test('a thread stays deleted if another window has only changed its tags', async
 test('a thread stays deleted if another window is just uploading a prompt that is being answered there', async () => {
   const browser = newBrowser('desk')
   const [one, other] = [await openWindow(browser, 'sending'), await openWindow(browser, 'sending')]
-  const thread = await begin(one, other)
+  const thread = await newSyncedThread(one, other)
   other.goOnline(false)
   const { update } = one.live
   one.live.update = async (...what) => {
@@ -255,16 +255,16 @@ test('a thread stays deleted if another window is just uploading a prompt that i
       one.ears.areShut = false
     }, 100)
   }
-  const reply = growing(one.newMessage({ role: 'ai', content: 'half', ts: Date.now() }))
+  const reply = markStreaming(one.newMessage({ role: 'ai', content: 'half', ts: Date.now() }))
   thread.messages.push(one.newMessage({ role: 'user', content: 'more', ts: Date.now() }), reply)
   await one.saveThread(thread)
   await vi.waitFor(() => expect(one.live.update).toBe(update))
-  await pause(500)
+  await delay(500)
   other.goOnline(true)
-  await pause(500)
+  await delay(500)
   delete reply.isStreaming
   await one.saveThread(thread)
-  await settle([one, other])
+  await untilSynced([one, other])
   expect(one.state.threads).toEqual([])
   await one.close()
   await other.close()
@@ -273,31 +273,31 @@ test('a thread stays deleted if another window is just uploading a prompt that i
 test('an erasure of the account removes all threads, even one that another window has just written', async () => {
   const browser = newBrowser('desk')
   const [desk, phone] = [await openWindow(browser, 'erased'), await openWindow(newBrowser('phone'), 'erased')]
-  await begin(desk, phone)
+  await newSyncedThread(desk, phone)
   const { disk } = browser
   for (const [key, value] of disk) disk.set(key, value.replace(/"copy":"\w+"/, '"copy":"another"'))
   await phone.sync.wipeCloud()
-  await pause(300)
+  await delay(300)
   for (const { state } of [desk, phone]) expect(state.threads).toEqual([])
   expect([...disk.keys()].filter(key => key.startsWith('pendrel-threads'))).toEqual([])
   await desk.close()
   await phone.close()
 })
 
-test('a window that hears late of a new `syncId` does not duplicate the thread', async () => {
+test('a window that learns late of a new `syncId` does not duplicate the thread', async () => {
   const browser = newBrowser('desk')
   const [desk, late] = [await openWindow(browser, 'name'), await openWindow(browser, 'name')]
   const phone = await openWindow(newBrowser('phone'), 'name')
-  const thread = await begin(desk, late, phone)
+  const thread = await newSyncedThread(desk, late, phone)
   late.ears.areShut = true
   thread.kind = 'cofre'
-  await say(desk, thread, 'private')
-  await say(phone, phone.state.threads[0], 'more')
-  await settle([phone])
+  await addPrompt(desk, thread, 'private')
+  await addPrompt(phone, phone.state.threads[0], 'more')
+  await untilSynced([phone])
   thread.kind = 'sync'
   await desk.saveThread(thread)
-  await settle([desk, phone])
-  await pause(200)
+  await untilSynced([desk, phone])
+  await delay(200)
   const again = await openWindow(browser, 'name')
   for (const { state } of [desk, late, again]) {
     expect(state.threads.map(textsOf).sort()).toEqual([
@@ -314,20 +314,20 @@ test('a new version of a thread is merged even if another window has stored an e
   const phone = await openWindow(newBrowser('phone'), 'fields')
   late.ears.areShut = true
   late.goOnline(false)
-  await begin(phone, desk)
+  await newSyncedThread(phone, desk)
   desk.goOnline(false)
   // As when its folder is deleted: this stores the thread without a later `updatedTs`.
   const [thread] = phone.state.threads
   thread.folder = 'other'
   await phone.storeThread(thread)
   phone.sync.sendSoon()
-  await settle([phone])
-  await pause(100)
+  await untilSynced([phone])
+  await delay(100)
   late.goOnline(true)
-  await settle([late, phone])
+  await untilSynced([late, phone])
   late.ears.areShut = false
   desk.goOnline(true)
-  await settle([desk, late, phone])
+  await untilSynced([desk, late, phone])
   expect(desk.state.threads[0].folder).toBe('other')
   for (const window of [desk, late, phone]) await window.close()
 })
@@ -336,23 +336,23 @@ test('a thread that was deleted in one window and made private in another still 
   const browser = newBrowser('desk')
   const [desk, other] = [await openWindow(browser, 'both'), await openWindow(browser, 'both')]
   const phone = await openWindow(newBrowser('phone'), 'both')
-  const thread = await begin(desk, other, phone)
+  const thread = await newSyncedThread(desk, other, phone)
   for (const window of [desk, other]) window.goOnline(false)
   other.ears.areShut = true
   await remove(desk, thread)
-  await say(phone, phone.state.threads[0], 'more')
-  await settle([phone])
+  await addPrompt(phone, phone.state.threads[0], 'more')
+  await untilSynced([phone])
   // Without `bornId`, the copy that comes back gets another id here.
   await cloud.live.update({ [`users/both/threads/${thread.syncId}/bornId`]: null })
   desk.goOnline(true)
   await vi.waitFor(() => expect(desk.state.threads).toHaveLength(1))
   const [mine] = other.state.threads
   mine.kind = 'cofre'
-  await say(other, mine, 'private')
+  await addPrompt(other, mine, 'private')
   await other.close()
-  await say(phone, phone.state.threads[0], 'later')
-  await settle([phone])
-  await pause(200)
+  await addPrompt(phone, phone.state.threads[0], 'later')
+  await untilSynced([phone])
+  await delay(200)
   expect(desk.state.threads.map(textsOf).sort()).toEqual([
     ['first', 'more', 'later'],
     ['first', 'private'],
@@ -364,7 +364,7 @@ test('a thread that was deleted in one window and made private in another still 
 test('changes of different fields in two windows at the same time are both kept', async () => {
   const browser = newBrowser('desk')
   const [one, other] = [await openWindow(browser, 'fields-two'), await openWindow(browser, 'fields-two')]
-  const thread = await begin(one, other)
+  const thread = await newSyncedThread(one, other)
   const [copy] = other.state.threads
   for (let round = 0; round < 5; round++) {
     thread.title = `title ${round}`
@@ -372,7 +372,7 @@ test('changes of different fields in two windows at the same time are both kept'
     await Promise.all(
       round % 2 ? [one.saveThread(thread), other.saveThread(copy)] : [other.saveThread(copy), one.saveThread(thread)],
     )
-    await settle([one, other])
+    await untilSynced([one, other])
     expect(copy).toMatchObject({ title: `title ${round}`, desc: `words ${round}` })
   }
   await one.close()
@@ -383,8 +383,8 @@ test('instructions from three windows are combined, even if the confirmation of 
   const browser = newBrowser('desk')
   const [one, other] = [await openWindow(browser, 'said'), await openWindow(browser, 'said')]
   const phone = await openWindow(newBrowser('phone'), 'said')
-  await begin(one, other, phone)
-  const write = (window: Window, directive: string) => {
+  await newSyncedThread(one, other, phone)
+  const write = (window: TestWindow, directive: string) => {
     const [thread] = window.state.threads
     thread.directive = directive
     return window.saveThread(thread)
@@ -405,28 +405,28 @@ test('instructions from three windows are combined, even if the confirmation of 
     throw new Error('The answer was lost')
   }
   await Promise.all([write(one, 'a'), write(other, 'b')])
-  await settle([one, other])
+  await untilSynced([one, other])
   await write(phone, 'c')
-  await settle([one, other, phone])
+  await untilSynced([one, other, phone])
   expect(phone.state.threads[0].directive!.split('\n\n').sort()).toEqual(['a', 'b', 'c'])
   // A text that was written over the combined one replaces it.
   await write(other, 'd')
-  await settle([one, other, phone])
+  await untilSynced([one, other, phone])
   expect(phone.state.threads[0].directive).toBe('d')
   for (const window of [one, other, phone]) await window.close()
 })
 
-test('an edit that is not saved yet survives news from another window', async () => {
+test('an edit that is not saved yet survives a change from another window', async () => {
   const browser = newBrowser('desk')
   const [one, other] = [await openWindow(browser, 'written'), await openWindow(browser, 'written')]
-  const thread = await begin(one, other)
+  const thread = await newSyncedThread(one, other)
   thread.messages[0].content = 'first, rewritten'
-  one.willSave(thread)
-  await say(other, other.state.threads[0], 'more')
-  await pause(200)
+  one.markUnwritten(thread)
+  await addPrompt(other, other.state.threads[0], 'more')
+  await delay(200)
   expect(thread.messages[0].content).toBe('first, rewritten')
   await one.saveThread(thread)
-  await settle([one, other])
+  await untilSynced([one, other])
   expect(other.state.threads.map(textsOf)).toEqual([['first, rewritten', 'more']])
   await one.close()
   await other.close()
@@ -434,24 +434,24 @@ test('an edit that is not saved yet survives news from another window', async ()
 
 test('an answer that ends after signing out and in again is shown in full', async () => {
   const desk = await openWindow(newBrowser('desk'), 'logout')
-  const thread = await begin(desk)
-  const reply = growing(desk.newMessage({ role: 'ai', content: 'half', ts: Date.now() }))
+  const thread = await newSyncedThread(desk)
+  const reply = markStreaming(desk.newMessage({ role: 'ai', content: 'half', ts: Date.now() }))
   thread.messages.push(reply)
   await desk.storeThread(thread)
   await desk.signOut()
-  await settle([desk])
+  await untilSynced([desk])
   expect(desk.state.threads.map(textsOf)).toEqual([['first', 'half']])
   delete reply.isStreaming
   reply.content = 'whole'
   await desk.saveThread(thread)
-  await settle([desk])
+  await untilSynced([desk])
   expect(desk.state.threads.map(textsOf)).toEqual([['first', 'whole']])
   await desk.close()
 })
 
 test('signing out and in again while threads are being loaded loses nothing', async () => {
   const desk = await openWindow(newBrowser('desk'), 'hasty')
-  await begin(desk)
+  await newSyncedThread(desk)
   await newFolder(desk, 'f_1')
   desk.browser.slowness = 50
   const first = desk.signOut()
@@ -465,7 +465,7 @@ test('signing out and in again while threads are being loaded loses nothing', as
 
 test('a thread that comes back with a lower version after an erasure is merged and stays in sync', async () => {
   const [desk, phone] = [await openWindow(newBrowser('desk'), 'lower'), await openWindow(newBrowser('phone'), 'lower')]
-  const thread = await begin(desk, phone)
+  const thread = await newSyncedThread(desk, phone)
   const version = thread.sentTs! - 500
   const place = `users/lower/threads/${thread.syncId}`
   await cloud.live.update({
@@ -474,9 +474,9 @@ test('a thread that comes back with a lower version after an erasure is merged a
     [`users/lower/versions/${thread.syncId}`]: version,
   })
   await vi.waitFor(() => expect(thread).toMatchObject({ title: 'back', sentTs: version }))
-  await settle([desk, phone])
-  await Promise.all([say(desk, thread, 'desk'), say(phone, phone.state.threads[0], 'phone')])
-  await settle([desk, phone])
+  await untilSynced([desk, phone])
+  await Promise.all([addPrompt(desk, thread, 'desk'), addPrompt(phone, phone.state.threads[0], 'phone')])
+  await untilSynced([desk, phone])
   expect(textsOf(thread).sort()).toEqual(['desk', 'first', 'phone'])
   await desk.close()
   await phone.close()
@@ -484,12 +484,12 @@ test('a thread that comes back with a lower version after an erasure is merged a
 
 test('the latest changes survive when the cloud is restored from a backup', async () => {
   const desk = await openWindow(newBrowser('desk'), 'backup')
-  const thread = await begin(desk)
+  const thread = await newSyncedThread(desk)
   const places = ['threads', 'versions'].map(part => `users/backup/${part}/${thread.syncId}`)
   const backup = await Promise.all(places.map(async place => [place, await cloud.live.get(place)]))
   thread.title = 'last'
   await desk.saveThread(thread)
-  await settle([desk])
+  await untilSynced([desk])
   await cloud.live.update(Object.fromEntries(backup))
   await vi.waitFor(async () => expect(await cloud.live.get(`${places[0]}/title`)).toBe('last'))
   expect(thread.title).toBe('last')
@@ -500,7 +500,7 @@ test.each(['renamed', 'made private'])(
   'a thread that is %s while its upload waits for the connection stays so',
   async change => {
     const [desk, phone] = [await openWindow(newBrowser('desk'), change), await openWindow(newBrowser('phone'), change)]
-    const thread = await begin(desk, phone)
+    const thread = await newSyncedThread(desk, phone)
     const [copy] = phone.state.threads
     const { get } = desk.live
     let asked = 0
@@ -512,20 +512,20 @@ test.each(['renamed', 'made private'])(
       return get(...place)
     }
     // The cloud's copy is read twice: for the download, and for the upload.
-    await say(phone, copy, 'more')
+    await addPrompt(phone, copy, 'more')
     await vi.waitFor(() => expect(asked).toBe(1))
     thread.title = 'one'
-    await say(desk, thread, 'desk')
+    await addPrompt(desk, thread, 'desk')
     await vi.waitFor(() => expect(asked).toBe(2))
     if (change === 'renamed') thread.title = 'other'
     else thread.kind = 'cofre'
     await desk.saveThread(thread)
-    await say(phone, copy, 'later')
-    await settle([phone])
+    await addPrompt(phone, copy, 'later')
+    await untilSynced([phone])
     answer()
-    await settle([desk, phone])
-    await pause(200)
-    await settle([desk, phone])
+    await untilSynced([desk, phone])
+    await delay(200)
+    await untilSynced([desk, phone])
     expect([copy.title, textsOf(copy)]).toEqual(
       change === 'renamed' ? ['other', ['first', 'more', 'desk', 'later']] : ['thread', ['first', 'more', 'later']],
     )
@@ -542,19 +542,19 @@ test('uploading a thread while it is being saved does not undo the changes of ot
   const desk = await openWindow(browser, 'saved')
   const hidden = [...followers]
   const phone = await openWindow(newBrowser('phone'), 'saved')
-  const thread = await begin(desk, phone)
-  browser.held = true
+  const thread = await newSyncedThread(desk, phone)
+  browser.isDatabaseStuck = true
   phone.state.threads[0].title = 'phone'
   await phone.saveThread(phone.state.threads[0])
-  await settle([phone])
-  await pause(100)
+  await untilSynced([phone])
+  await delay(100)
   thread.desc = 'desk'
   void desk.saveThread(thread)
   desk.sync.sendSoon()
   for (const follow of hidden) follow()
-  await pause(200)
-  browser.held = false
-  await settle([desk, phone])
+  await delay(200)
+  browser.isDatabaseStuck = false
+  await untilSynced([desk, phone])
   expect(thread).toMatchObject({ title: 'phone', desc: 'desk' })
   await desk.close()
   await phone.close()
@@ -563,7 +563,7 @@ test('uploading a thread while it is being saved does not undo the changes of ot
 test.each(['new', 'known'])('an upload whose confirmation was lost does not undo later changes: %s', async kind => {
   const [account, browser] = [`unheard-${kind}`, newBrowser('desk')]
   const [desk, phone] = [await openWindow(browser, account), await openWindow(newBrowser('phone'), account)]
-  const known = kind === 'known' && (await begin(desk, phone))
+  const known = kind === 'known' && (await newSyncedThread(desk, phone))
   const { update } = desk.live
   desk.live.update = async (...change) => {
     await update(...change)
@@ -572,18 +572,18 @@ test.each(['new', 'known'])('an upload whose confirmation was lost does not undo
   const thread = known || desk.wholeThread({ id: desk.newId(), kind: 'sync' })
   if (!known) desk.addThread(thread)
   thread.title = 'one'
-  await say(desk, thread, 'more')
+  await addPrompt(desk, thread, 'more')
   await vi.waitFor(() => expect(phone.state.threads).toMatchObject([{ title: 'one' }]))
   desk.goOnline(false)
   thread.title = 'other'
   await desk.saveThread(thread)
   // The phone's change has to be the later one, even if the clocks differ a little.
-  await pause(100)
-  await say(phone, phone.state.threads[0], 'last')
-  await settle([phone])
+  await delay(100)
+  await addPrompt(phone, phone.state.threads[0], 'last')
+  await untilSynced([phone])
   await desk.close()
   const again = await openWindow(browser, account)
-  await settle([again, phone])
+  await untilSynced([again, phone])
   expect(phone.state.threads).toMatchObject([{ title: 'other' }])
   expect(textsOf(phone.state.threads[0]).slice(-2)).toEqual(['more', 'last'])
   await again.close()
@@ -597,20 +597,20 @@ test('a thread that another window has uploaded is not duplicated while it is be
   other.goOnline(false)
   const thread = one.wholeThread({ id: one.newId(), title: 'thread', kind: 'sync' })
   one.addThread(thread)
-  await say(one, thread, 'first')
+  await addPrompt(one, thread, 'first')
   await other.signOut()
   other.ears.areShut = true
   const [copy] = other.state.threads
   one.goOnline(true)
-  await settle([one])
+  await untilSynced([one])
   copy.title = 'typed'
-  other.willSave(copy)
+  other.markUnwritten(copy)
   other.goOnline(true)
-  await pause(300)
+  await delay(300)
   expect(other.state.threads).toHaveLength(1)
   other.ears.areShut = false
   await other.saveThread(copy)
-  await settle([one, other])
+  await untilSynced([one, other])
   expect(thread.title).toBe('typed')
   await one.close()
   await other.close()
@@ -627,7 +627,7 @@ test('all devices carry out an erasure even if one with a fast clock has erased 
   await erasing
   const tablet = await openWindow(newBrowser('tablet'), 'fast')
   await newFolder(tablet, 'f_1')
-  await settle([desk, phone, tablet])
+  await untilSynced([desk, phone, tablet])
   expect(desk.state.folders.map(({ id }) => id)).toContain('f_1')
   for (const window of [desk, phone, tablet]) await window.close()
 })
@@ -639,8 +639,8 @@ test('folder changes in two windows at the same time are all kept', async () => 
   await changes[0]
   expect(one.state.folders.map(({ id }) => id)).toContain('f_2')
   await Promise.all(changes)
-  await pause(100)
-  await settle([one, other])
+  await delay(100)
+  await untilSynced([one, other])
   expect(one.state.folders.map(({ name }) => name).sort()).toEqual(['Pessoal', 'Trabalho', 'f_1', 'f_2', 'f_3'])
   await one.close()
   await other.close()
@@ -652,10 +652,10 @@ test('an old icon name in the cloud does not make two windows overwrite each oth
   const old = { name: 'old', icon: 'fa-gamepad', color: '', updatedTs: Date.now() }
   await one.live.update(one.live.ref(one.db, 'users/icons/folders/f_1'), old)
   const other = await openWindow(browser, 'icons')
-  await settle([one, other])
-  await pause(300)
+  await untilSynced([one, other])
+  await delay(300)
   const written = vi.spyOn(browser.disk, 'set')
-  await pause(300)
+  await delay(300)
   expect(written).not.toHaveBeenCalled()
   expect(other.state.folders.at(-1)).toMatchObject({ name: 'old', icon: 'gamepad-2' })
   await one.close()
@@ -673,9 +673,9 @@ test('a thread stays here until its kind is chosen, and making it private delete
   const thread = desk.wholeThread({ id: desk.newId(), title: 'Nova Thread', attachments })
   desk.addThread(thread)
   await desk.saveThread(thread)
-  const said = desk.wholeThread({ id: desk.newId(), title: 'chosen', kind: 'sync' })
-  desk.addThread(said)
-  await say(desk, said, 'first')
+  const chosen = desk.wholeThread({ id: desk.newId(), title: 'chosen', kind: 'sync' })
+  desk.addThread(chosen)
+  await addPrompt(desk, chosen, 'first')
   await vi.waitFor(() => expect(phone.state.threads).toHaveLength(1))
   expect(await inCloud()).not.toContain('segredo')
   desk.setThreadKind(thread, 'cofre')
@@ -685,19 +685,19 @@ test('a thread stays here until its kind is chosen, and making it private delete
   // Neither window hears which id the other one gives the thread.
   for (const { ears } of [desk, other]) ears.areShut = true
   await cloud.live.update({ 'users/unchosen/threads/vx_old': old, 'users/unchosen/versions/vx_old': sentTs })
-  const named = ({ state }: Window) => state.threads.find(({ title }) => title === 'old')
+  const named = ({ state }: TestWindow) => state.threads.find(({ title }) => title === 'old')
   await vi.waitFor(() => expect(windows.every(named)).toBe(true))
   expect(named(other)!.id).toBe(named(desk)!.id)
   for (const { ears } of [desk, other]) ears.areShut = false
   desk.setThreadKind(named(desk)!, 'cofre')
   await vi.waitFor(async () => expect(await inCloud()).not.toContain('segredo'))
-  await settle(windows)
+  await untilSynced(windows)
   expect(windows.map(one => named(one)?.kind)).toEqual(['cofre', 'cofre', undefined])
 
   // Once a prompt was sent, the other devices keep what they have.
-  desk.setThreadKind(said, 'cofre')
-  await say(desk, said, 'private')
-  await settle(windows)
+  desk.setThreadKind(chosen, 'cofre')
+  await addPrompt(desk, chosen, 'private')
+  await untilSynced(windows)
   expect(phone.state.threads.map(textsOf)).toEqual([['first']])
   for (const window of windows) await window.close()
 })
@@ -708,7 +708,7 @@ test.each(['new', 'known'])(
     const account = `arrived-${kind}`
     const browser = newBrowser('phone')
     const [desk, phone] = [await openWindow(newBrowser('desk'), account), await openWindow(browser, account)]
-    const known = kind === 'known' && (await begin(phone, desk))
+    const known = kind === 'known' && (await newSyncedThread(phone, desk))
     const { update } = phone.live
     phone.live.update = async (...change) => {
       await update(...change)
@@ -716,13 +716,13 @@ test.each(['new', 'known'])(
     }
     const thread = known || phone.wholeThread({ id: phone.newId(), kind: 'sync' })
     if (!known) phone.addThread(thread)
-    await say(phone, thread, 'last')
+    await addPrompt(phone, thread, 'last')
     await vi.waitFor(() => expect(desk.state.threads.flatMap(textsOf)).toContain('last'))
     await phone.close()
     await remove(desk, desk.state.threads[0])
-    await settle([desk])
+    await untilSynced([desk])
     const again = await openWindow(browser, account)
-    await settle([desk, again])
+    await untilSynced([desk, again])
     expect([desk, again].flatMap(({ state }) => state.threads)).toEqual([])
     await desk.close()
     await again.close()
@@ -732,23 +732,28 @@ test.each(['new', 'known'])(
 test('a thread that comes back after a deletion has its files, even if the window was closed meanwhile', async () => {
   const browser = newBrowser('phone')
   const [desk, phone] = [await openWindow(newBrowser('desk'), 'files'), await openWindow(browser, 'files')]
-  const give = (thread: Thread, storageId: string) => {
+  const attachFile = (thread: Thread, storageId: string) => {
     browser.files.add(storageId)
     thread.attachments.push({ name: storageId, type: '', fid: `fid#${storageId}`, storageId })
     return phone.saveThread(thread)
   }
-  const [kept, gone] = [await begin(phone, desk), await begin(phone, desk)]
+  const [kept, gone] = [await newSyncedThread(phone, desk), await newSyncedThread(phone, desk)]
   // Both threads show one file, as a private branch and its origin may.
-  await Promise.all([give(kept, 'kept'), give(gone, 'gone'), give(gone, 'shared'), give(kept, 'shared')])
-  await settle([desk, phone])
+  await Promise.all([
+    attachFile(kept, 'kept'),
+    attachFile(gone, 'gone'),
+    attachFile(gone, 'shared'),
+    attachFile(kept, 'shared'),
+  ])
+  await untilSynced([desk, phone])
   phone.goOnline(false)
   await Promise.all([remove(phone, kept), remove(phone, gone)])
   // Longer than any window takes to hear of the deletion.
-  await pause(1500)
-  await say(desk, desk.state.threads.find(({ syncId }) => syncId === kept.syncId)!, 'more')
+  await delay(1500)
+  await addPrompt(desk, desk.state.threads.find(({ syncId }) => syncId === kept.syncId)!, 'more')
   await phone.close()
   const again = await openWindow(browser, 'files')
-  await settle([desk, again])
+  await untilSynced([desk, again])
   await vi.waitFor(() => expect([...browser.files]).toEqual(['kept', 'shared']))
   expect(again.state.threads.map(textsOf)).toEqual([['first', 'more']])
   await desk.close()
@@ -760,14 +765,14 @@ test.each(['offline', 'signed out', 'away for long'])(
   async where => {
     const [account, browser] = [`follows-${where}`, newBrowser('desk')]
     const [desk, phone] = [await openWindow(browser, account), await openWindow(newBrowser('phone'), account)]
-    const thread = await begin(desk, phone)
+    const thread = await newSyncedThread(desk, phone)
     browser.files.add('photo')
     thread.attachments.push({ name: 'photo', type: '', fid: 'fid#photo', storageId: 'photo' })
     await desk.saveThread(thread)
-    await settle([desk, phone])
-    await pause(300)
+    await untilSynced([desk, phone])
+    await delay(300)
     if (where === 'signed out') phone.sync.syncStop()
-    await pause(100)
+    await delay(100)
     phone.goOnline(false)
     if (where === 'away for long') {
       const devices = (await cloud.live.get(`users/${account}/devices`)) as object
@@ -776,7 +781,7 @@ test.each(['offline', 'signed out', 'away for long'])(
     }
     await remove(desk, thread)
     if (where === 'offline') {
-      await pause(2000)
+      await delay(2000)
       expect([...browser.files]).toEqual(['photo'])
       phone.goOnline(true)
     }

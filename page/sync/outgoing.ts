@@ -1,14 +1,14 @@
-import { printOf } from '../../common/print'
+import { hashOf } from '../../common/hash'
 import { now } from '../kernel/clock'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { joinThreads } from '../threads/join'
 import { needsKind } from '../threads/kind'
+import { mergeThreads } from '../threads/merge'
 import { storeThreads } from '../threads/store'
 import { isVault, type Thread, wholeThread } from '../threads/thread'
-import { changedHere, takeThreads, threadOf } from './incoming'
-import { toCloud } from './record'
-import { notStored, type Session } from './session'
+import { toCloud } from './encoding'
+import { fieldsChangedHere, mergeCloudThreads, threadFromCloud } from './incoming'
+import { notStoredError, type Session } from './session'
 
 /** Whether a thread may be uploaded. Before its kind is chosen, nothing of it is, not even a file's name. */
 export const isSyncable = (thread: Thread) =>
@@ -17,23 +17,25 @@ export const isSyncable = (thread: Thread) =>
   // A guest's copy of a room's thread is uploaded by the save that ends the session.
   !(thread.coopGuest && services.coop?.coopIsActive(thread))
 
-const nameOf = (uid: string, time: number, rest: string) => `vx_${uid.slice(0, 6) || 'x'}_${time.toString(36)}_${rest}`
+const syncIdFrom = (uid: string, time: number, suffix: string) =>
+  `vx_${uid.slice(0, 6) || 'x'}_${time.toString(36)}_${suffix}`
 
-const newName = (uid: string) => nameOf(uid, Date.now(), Math.random().toString(36).slice(2, 9))
+const newSyncId = (uid: string) => syncIdFrom(uid, Date.now(), Math.random().toString(36).slice(2, 9))
 
 /** A thread's first `syncId`. It is derived from the thread, so that another window, or a second try, comes to the same. */
-const firstName = (uid: string, { id, bornId = id, messages }: Thread) => nameOf(uid, bornId, printOf(messages[0]?.mid))
+const firstSyncId = (uid: string, { id, bornId = id, messages }: Thread) =>
+  syncIdFrom(uid, bornId, hashOf(messages[0]?.mid))
 
 /**
  * Gives a thread its `syncId`, the same in all windows of this browser. A thread that was private meanwhile keeps its old one
  * only if the cloud's copy hasn't changed since. Otherwise, that copy becomes a thread of its own.
  */
-const nameThread = async (session: Session, thread: Thread) => {
+const assignSyncId = async (session: Session, thread: Thread) => {
   const { syncId, sentTs, code, unsent } = thread
-  const kept = !!sentTs && session.versions.get(syncId!) === sentTs
+  const isCloudUnchanged = !!sentTs && session.versions.get(syncId!) === sentTs
   const isStored = await storeThreads([thread], () => {
     if (thread.unsent?.apart && thread.syncId === syncId) {
-      if (!kept) {
+      if (!isCloudUnchanged) {
         delete thread.syncId
         delete thread.code
       }
@@ -41,7 +43,7 @@ const nameThread = async (session: Session, thread: Thread) => {
       thread.unsent = {}
     }
     if (!thread.syncId) {
-      thread.syncId = syncId ? newName(session.uid) : firstName(session.uid, thread)
+      thread.syncId = syncId ? newSyncId(session.uid) : firstSyncId(session.uid, thread)
       // From here on, changes are noted by field: the cloud may receive this state without a confirmation reaching this device.
       thread.unsent = { fields: {} }
     }
@@ -51,7 +53,7 @@ const nameThread = async (session: Session, thread: Thread) => {
   // If the `syncId` isn't stored, the next start may upload the thread again under another one.
   if (!isStored) {
     Object.assign(thread, { syncId, sentTs, code, unsent })
-    throw notStored()
+    throw notStoredError()
   }
   return thread.syncId!
 }
@@ -74,15 +76,15 @@ const noteAttempt = (thread: Thread, sent: Thread) => {
   for (const field of Object.keys(fields)) {
     // A text that was merged with somebody else's is left out, or this device would replace it as if it were its own.
     if (typeof sent[field] === 'string' && sent[field] !== thread[field]) continue
-    const print = printOf(sent[field])
-    if (!fields[field].split(' ').includes(print)) fields[field] += ` ${print}`
+    const hash = hashOf(sent[field])
+    if (!fields[field].split(' ').includes(hash)) fields[field] += ` ${hash}`
   }
 }
 
 /** Uploads a thread, merged with what others have changed in the cloud's copy. */
 export const sendThread = async (session: Session, thread: Thread): Promise<void> => {
   const { live, at, versions, writing } = session
-  const syncId = thread.syncId && !thread.unsent?.apart ? thread.syncId : await nameThread(session, thread)
+  const syncId = thread.syncId && !thread.unsent?.apart ? thread.syncId : await assignSyncId(session, thread)
   let version = versions.get(syncId) ?? 0
   const isBehind = version > 0 && version !== thread.sentTs
   const tree = isBehind && (await live.get(at(`threads/${syncId}`))).val()
@@ -92,32 +94,32 @@ export const sendThread = async (session: Session, thread: Thread): Promise<void
   // The thread was deleted in the cloud. The end of this round removes it here.
   if (version < 0 || (isBehind && !tree)) return
   // Unfinished messages aren't uploaded. In the middle, that would shift all later indexes, so the thread waits for their end.
-  const whole = thread.messages.findLastIndex(message => !message.isStreaming)
-  if (thread.messages.slice(0, whole).some(message => message.isStreaming)) return
+  const lastFinished = thread.messages.findLastIndex(message => !message.isStreaming)
+  if (thread.messages.slice(0, lastFinished).some(message => message.isStreaming)) return
   const mine = copyOf(thread)
-  let joined = mine
+  let merged = mine
   if (tree) {
-    const theirs = threadOf(syncId, tree)
-    joined = joinThreads(mine, theirs, changedHere(mine))
-    if (!joined.unsent) return void (await takeThreads(session, [[syncId, tree]]))
+    const theirs = threadFromCloud(syncId, tree)
+    merged = mergeThreads(mine, theirs, fieldsChangedHere(mine))
+    if (!merged.unsent) return void (await mergeCloudThreads(session, [[syncId, tree]]))
     version = theirs.sentTs!
   }
-  const { id, unsent, ...fields } = joined
+  const { id, unsent, ...fields } = merged
   const sentTs = Math.max(now(), version + 1)
   // The cloud's access rules refuse the write if another version was stored meanwhile.
-  const next = { ...toCloud(fields), sentTs, fromTs: version || null }
-  if (isTooBig(next)) throw Object.assign(new Error('The thread is too big for one write'), { code: 'TOO_BIG' })
-  noteAttempt(thread, joined)
+  const upload = { ...toCloud(fields), sentTs, fromTs: version || null }
+  if (isTooBig(upload)) throw Object.assign(new Error('The thread is too big for one write'), { code: 'TOO_BIG' })
+  noteAttempt(thread, merged)
   writing.add(syncId)
   try {
-    await live.update(at(), { [`threads/${syncId}`]: next, [`versions/${syncId}`]: sentTs })
-    if (!session.ended) await takeThreads(session, [[syncId, next]])
+    await live.update(at(), { [`threads/${syncId}`]: upload, [`versions/${syncId}`]: sentTs })
+    if (!session.ended) await mergeCloudThreads(session, [[syncId, upload]])
   } catch (error) {
     if (session.ended || !/permission/i.test((error as Error).message)) throw error
-    const present = (await live.get(at(`versions/${syncId}`))).val() ?? 0
+    const current = (await live.get(at(`versions/${syncId}`))).val() ?? 0
     // The account was erased.
     if (mine.updatedTs <= session.wiped) return
-    if (present === version) throw error
+    if (current === version) throw error
     // Another device was faster. The end of this round merges its version, and the next round uploads the result.
     services.sync?.sendSoon()
   } finally {

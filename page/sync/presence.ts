@@ -1,11 +1,11 @@
 import type { DataSnapshot } from 'firebase/database'
 import { now } from '../kernel/clock'
-import { keep, kept } from '../kernel/kept'
-import { clearUp } from '../threads/remains'
+import { readLocal, writeLocal } from '../kernel/local-storage'
+import { deleteLeftovers } from '../threads/leftovers'
 import type { Session } from './session'
 
-const BEAT = 60_000
-const KEY = 'velmora-device-id'
+const HEARTBEAT_MS = 60_000
+const DEVICE_ID_KEY = 'velmora-device-id'
 
 /** What the account knows of each of its devices. */
 interface Device {
@@ -17,9 +17,9 @@ interface Device {
 /** This device's id in the account, made once. */
 const deviceId = () => {
   const id = `dev_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 8)}`
-  const known = kept(KEY)
+  const known = readLocal(DEVICE_ID_KEY)
   // If local storage is blocked, the id is a new one each time.
-  if (!known) keep(KEY, id)
+  if (!known) writeLocal(DEVICE_ID_KEY, id)
   return known || id
 }
 
@@ -33,40 +33,42 @@ export const startPresence = (session: Session) => {
   const { live, at, onEnd } = session
   const device = at(`devices/${deviceId()}`)
   live.update(device, { lastSeen: Date.now(), ua: navigator.userAgent.slice(0, 180) }).catch(ignore)
-  const beat = setInterval(() => {
+  const heartbeat = setInterval(() => {
     if (document.hidden || !session.online) return
-    live.runTransaction(at('activeMs'), (time: number | null) => (time ?? 0) + BEAT).catch(ignore)
+    live.runTransaction(at('activeMs'), (time: number | null) => (time ?? 0) + HEARTBEAT_MS).catch(ignore)
     live.update(device, { lastSeen: Date.now() }).catch(ignore)
-  }, BEAT)
-  onEnd.push(() => clearInterval(beat))
+  }, HEARTBEAT_MS)
+  onEnd.push(() => clearInterval(heartbeat))
 }
 
 /** Grows with each deletion. An erasure resets their count, but its time is far larger. */
-const followed = ({ wiped, buried }: Session) => wiped + buried.size
+const deletionProgress = ({ wiped, buried }: Session) => wiped + buried.size
 
 /** Reports how many deletions this device has carried out, or null at sign-out. */
-export const tellFollowed = (session: Session, far: number | null = followed(session)) => {
+export const reportDeletions = (session: Session, progress: number | null = deletionProgress(session)) => {
   // A device that stores nothing has no old threads that it could upload again later.
-  if (session.told === far || !kept(KEY)) return
-  session.told = far
-  session.live.update(session.at(`devices/${deviceId()}`), { followed: far }).catch(ignore)
+  if (session.reportedFollowed === progress || !readLocal(DEVICE_ID_KEY)) return
+  session.reportedFollowed = progress
+  session.live.update(session.at(`devices/${deviceId()}`), { followed: progress }).catch(ignore)
 }
 
 /** Devices that were away for longer aren't waited for, in ms. */
-const MAX_ABSENCE = 30 * 24 * 3_600_000
+const MAX_ABSENCE_MS = 30 * 24 * 3_600_000
 
-/** Whether all other devices have carried out the deletions that this one knows. If not, `clearUp` runs once they have. */
-export const isFollowed = (session: Session): boolean => {
+/** Whether all other devices have carried out the deletions that this one knows. Otherwise `deleteLeftovers` runs later. */
+export const isDeletedEverywhere = (session: Session): boolean => {
   const { live, at, onEnd, interrupted } = session
-  if (session.slowest === undefined) {
-    session.slowest = -1
-    const hear = (found: DataSnapshot) => {
+  if (session.lowestFollowed === undefined) {
+    session.lowestFollowed = -1
+    const updateLowest = (found: DataSnapshot) => {
       const devices: [string, Device][] = Object.entries(found.val() ?? {})
-      const others = devices.filter(([id, { lastSeen }]) => id !== kept(KEY) && lastSeen > now() - MAX_ABSENCE)
-      session.slowest = Math.min(...others.map(([, { followed = Number.POSITIVE_INFINITY }]) => followed))
-      if (isFollowed(session)) void clearUp()
+      const others = devices.filter(
+        ([id, { lastSeen }]) => id !== readLocal(DEVICE_ID_KEY) && lastSeen > now() - MAX_ABSENCE_MS,
+      )
+      session.lowestFollowed = Math.min(...others.map(([, { followed = Number.POSITIVE_INFINITY }]) => followed))
+      if (isDeletedEverywhere(session)) void deleteLeftovers()
     }
-    onEnd.push(live.onValue(at('devices'), hear, interrupted))
+    onEnd.push(live.onValue(at('devices'), updateLowest, interrupted))
   }
-  return session.slowest >= followed(session)
+  return session.lowestFollowed >= deletionProgress(session)
 }

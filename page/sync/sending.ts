@@ -1,16 +1,16 @@
 import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
-import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
-import { writtenElsewhere } from '../threads/elsewhere'
+import { coopToast } from '../kernel/toast'
+import { writtenElsewhere } from '../threads/message-locks'
 import { isBeingStored } from '../threads/store'
 import type { Thread } from '../threads/thread'
-import { carryOut, readDeletions } from './deletions'
+import { carryOutDeletion, readDeletions } from './deletions'
+import { downloadMissing } from './downloads'
 import { mergeFolders, sendFolders } from './folders'
-import { bringMissing } from './following'
-import { joinTwins } from './incoming'
+import { mergeDuplicates } from './incoming'
 import { isSyncable, sendThread } from './outgoing'
-import { tellFollowed } from './presence'
+import { reportDeletions } from './presence'
 import { type Session, tryLater } from './session'
 
 /** How many threads are uploaded at once. */
@@ -25,36 +25,37 @@ const failureOf = (thread: Thread) => {
 }
 
 /** Messages that are still being written. With them alone, a thread isn't uploaded, or it would be at each step of an answer. */
-const growing = ({ messages }: Thread) => messages.filter(({ isStreaming }) => isStreaming)
+const unfinishedMessages = ({ messages }: Thread) => messages.filter(({ isStreaming }) => isStreaming)
 
 /** All messages since the prompt that is being answered, such as tool cards and the unfinished answer. */
-const growingSteps = ({ messages }: Thread) => {
+const messagesSincePrompt = ({ messages }: Thread) => {
   const last = messages.findLastIndex(({ isStreaming }) => isStreaming)
   const prompt = messages.findLastIndex(({ role }, at) => at < last && role === 'user')
   return messages.slice(prompt + 1, last + 1)
 }
 
-const isUnsent = (thread: Thread, waits = growing) => {
+const isUnsent = (thread: Thread, excludedMessages = unfinishedMessages) => {
   const { unsent, sentTs } = thread
   if (!unsent || !sentTs) return !sentTs
   const { messages: changed = [], fields = {} } = unsent
-  const waiting = new Set(waits(thread).map(({ mid }) => mid))
-  return !changed.length || Object.keys(fields).length > 0 || changed.some(mid => !waiting.has(mid))
+  const excluded = new Set(excludedMessages(thread).map(({ mid }) => mid))
+  return !changed.length || Object.keys(fields).length > 0 || changed.some(mid => !excluded.has(mid))
 }
 
 /** Whether the cloud has all of a thread, is getting it, or can't get it for now. */
-type Arrival = 'arrived' | 'going' | 'waiting'
+type UploadState = 'arrived' | 'going' | 'waiting'
 
-export const arrivalOf = (session: Session | null, thread: Thread): Arrival => {
+export const uploadStateOf = (session: Session | null, thread: Thread): UploadState => {
   if (!isUnsent(thread)) return 'arrived'
-  const mayGo = session?.online && !state.currentUser?.guest && isSyncable(thread) && !failureOf(thread)
-  return mayGo ? 'going' : 'waiting'
+  const canUpload = session?.online && !state.currentUser?.guest && isSyncable(thread) && !failureOf(thread)
+  return canUpload ? 'going' : 'waiting'
 }
 
 /** How often the finished steps of a running answer are uploaded, in ms. Each time, the whole thread is sent. */
-const STEPS_EVERY = 60_000
+const UPLOAD_STEPS_EVERY_MS = 60_000
 
-const isDue = (thread: Thread) => now() > (thread.sentTs ?? 0) + STEPS_EVERY || isUnsent(thread, growingSteps)
+const isDue = (thread: Thread) =>
+  now() > (thread.sentTs ?? 0) + UPLOAD_STEPS_EVERY_MS || isUnsent(thread, messagesSincePrompt)
 
 /** The threads with changes that the cloud lacks, whichever window made them. */
 const unsentThreads = ({ writing }: Session) =>
@@ -63,13 +64,13 @@ const unsentThreads = ({ writing }: Session) =>
   )
 
 /** The messages that other windows were writing at the last check, by `mid`. */
-let written = new Set<string>()
+let writtenByOthers = new Set<string>()
 
 /** Whether no other window is writing in a thread. If one is, it uploads the thread: here, the answer looks interrupted. */
-const isOwn = ({ messages }: Thread) => !messages.some(({ mid }) => written.has(mid))
+const isOursToSend = ({ messages }: Thread) => !messages.some(({ mid }) => writtenByOthers.has(mid))
 
 /** Whether the cloud has all changes and deletions of this device. */
-export const isAllSaid = (session: Session) =>
+export const isAllSent = (session: Session) =>
   !session.ended && !session.deleting.size && !unsentThreads(session).length
 
 /** Tells the person that a thread could not be uploaded. */
@@ -115,9 +116,9 @@ const sendAll = async (session: Session) => {
   await attempt(readDeletions(session), 'falha ao ler as exclusões deste aparelho')
   for (const deletion of [...session.deleting.values()]) {
     const what = deletion.kind === 'threads' ? 'thread' : 'pasta'
-    await attempt(carryOut(session, deletion), `falha ao remover ${what} da nuvem`)
+    await attempt(carryOutDeletion(session, deletion), `falha ao remover ${what} da nuvem`)
   }
-  await joinTwins()
+  await mergeDuplicates()
   // `state.folders` may belong to another account by now.
   if (session.ended) return
   // An erasure of the account takes away folders too.
@@ -125,9 +126,11 @@ const sendAll = async (session: Session) => {
   // Folders first: a device that receives a thread finds its folder.
   await attempt(sendFolders(session), 'falha ao subir pastas')
 
-  written = await writtenElsewhere()
+  writtenByOthers = await writtenElsewhere()
   // A thread that is being written to the device is sent after that, when its changes are noted.
-  const waiting = unsentThreads(session).filter(thread => isDue(thread) && !isBeingStored(thread) && isOwn(thread))
+  const waiting = unsentThreads(session).filter(
+    thread => isDue(thread) && !isBeingStored(thread) && isOursToSend(thread),
+  )
   const work = async () => {
     for (let thread = waiting.pop(); thread; thread = waiting.pop()) {
       if (session.ended || !session.online) return
@@ -137,24 +140,24 @@ const sendAll = async (session: Session) => {
     }
   }
   await Promise.all(Array.from({ length: MAX_UPLOADS }, work))
-  void bringMissing(session).then(() => isAllSaid(session) && tellFollowed(session))
+  void downloadMissing(session).then(() => isAllSent(session) && reportDeletions(session))
   if (failed || (!isFull && unsentThreads(session).length)) tryLater(session, send)
 }
 
 /** Sends the last changes at once, since a page that is being closed can't do it later. */
-export const sendAtOnce = (session: Session, failed: () => void) => {
-  if (!session.online || !session.begun) return
-  const last = unsentThreads(session)
-    .filter(isOwn)
+export const sendAtOnce = (session: Session, onFailure: () => void) => {
+  if (!session.online || !session.hasPulled) return
+  const waiting = unsentThreads(session)
+    .filter(isOursToSend)
     .sort((one, other) => one.updatedTs - other.updatedTs)
-  sendFolders(session).catch(failed)
-  for (const thread of last.slice(-MAX_UPLOADS)) sendThread(session, thread).catch(failed)
+  sendFolders(session).catch(onFailure)
+  for (const thread of waiting.slice(-MAX_UPLOADS)) sendThread(session, thread).catch(onFailure)
 }
 
 /** Sends all changes and deletions of this device. One round at a time: what changes meanwhile is sent in the next one. */
 export const send = async (session: Session) => {
   await session.sending
-  if (session.ended || !session.online || !session.begun) return
+  if (session.ended || !session.online || !session.hasPulled) return
   session.sending ??= sendAll(session).finally(() => {
     session.sending = undefined
   })

@@ -1,12 +1,12 @@
 import type { DatabaseReference, DataSnapshot } from 'firebase/database'
-import type { Hosted } from '../account/hosted'
+import type { FirebaseClient } from '../account/firebase'
 import { clock } from '../kernel/clock'
-import { keep, kept } from '../kernel/kept'
+import { readLocal, writeLocal } from '../kernel/local-storage'
 import { redraw } from '../kernel/markup'
 import type { Folder } from '../threads/folder'
 
 /** What the person could see of a thread when deleting it. A copy that holds more is not deleted. */
-export interface Known {
+export interface KnownContent {
   /** The time of each message's last change, by `mid`. */
   messages?: Record<string, number>
   /** The `fid`s of files. Absent if an older version has stored this. */
@@ -14,7 +14,7 @@ export interface Known {
 }
 
 /** The deletion of a thread or folder on this device, which stores it until the cloud has confirmed it. */
-export interface Deletion extends Known {
+export interface Deletion extends KnownContent {
   kind: 'threads' | 'folders'
   id: string
   at: number
@@ -25,26 +25,26 @@ export interface Deletion extends Known {
 /** The sync of one account, from sign-in to sign-out. */
 export interface Session {
   uid: string
-  live: Hosted['live']
+  live: FirebaseClient['live']
   /** A reference to a path below the account's own node in the live database. */
   at(path?: string): DatabaseReference
   online: boolean
   /** To be checked after each `await`: `state` may belong to another account by then. */
   ended: boolean
   /** The first pull has been merged. Nothing is uploaded before. */
-  begun: boolean
+  hasPulled: boolean
   /** The time of the last erasure of the account's cloud data that this device has carried out. */
   wiped: number
   /** The version of each thread in the cloud, by `syncId`. It grows with each change, and is negative after a deletion. */
   versions: Map<string, number>
   /** The cloud may have lost versions, as after an erasure. Threads that it had are then uploaded again. */
-  isThinned: boolean
+  mayCloudLackThreads: boolean
   /** Versions in the cloud that this device doesn't download, such as those of unused threads. */
   ignoredVersions: Map<string, number>
   /** The `syncId`s of threads that are being uploaded. `versions` has their new version before the cloud has accepted it. */
   writing: Set<string>
   /** The cloud has changed since the last search for missing threads. */
-  isBehind?: boolean
+  hasCloudChanged?: boolean
   /** When threads were deleted for good, by `syncId`. Such a `syncId` is never used again. */
   buried: Map<string, number>
   /** The folders that the cloud has, and the ids of those that were deleted. */
@@ -57,9 +57,9 @@ export interface Session {
   sending?: Promise<void>
   fetching?: Promise<void>
   /** What this device last reported as `Device.followed`. */
-  told?: number | null
-  /** The lowest `Device.followed` of the account's other devices. Undefined until `isFollowed` is first called. */
-  slowest?: number
+  reportedFollowed?: number | null
+  /** The lowest `Device.followed` of the account's other devices. Undefined until `isDeletedEverywhere` is first called. */
+  lowestFollowed?: number
   /** Failed work that will be tried again. */
   retrying: Set<(session: Session) => Promise<void>>
   /** To be called when a listener of the live database has failed, since it doesn't recover by itself. */
@@ -69,20 +69,24 @@ export interface Session {
 }
 
 /** The key of the last known offset to the service's clock. With it, times are right from the start, even offline. */
-const OFFSET = 'velmora-clock-offset'
-clock.offset = Number(kept(OFFSET)) || 0
+const CLOCK_OFFSET_KEY = 'velmora-clock-offset'
+clock.offset = Number(readLocal(CLOCK_OFFSET_KEY)) || 0
 
-export const openSession = ({ live, db }: Hosted, uid: string, interrupted: Session['interrupted']): Session => {
+export const openSession = (
+  { live, db }: FirebaseClient,
+  uid: string,
+  interrupted: Session['interrupted'],
+): Session => {
   const session: Session = {
     uid,
     live,
     at: path => live.ref(db, `users/${uid}${path ? `/${path}` : ''}`),
     online: false,
     ended: false,
-    begun: false,
+    hasPulled: false,
     wiped: 0,
     versions: new Map(),
-    isThinned: true,
+    mayCloudLackThreads: true,
     ignoredVersions: new Map(),
     writing: new Set(),
     buried: new Map(),
@@ -98,7 +102,7 @@ export const openSession = ({ live, db }: Hosted, uid: string, interrupted: Sess
       // Before the first connection, the offset is unknown.
       if (!snapshot.val()) return
       clock.offset = snapshot.val()
-      keep(OFFSET, String(clock.offset))
+      writeLocal(CLOCK_OFFSET_KEY, String(clock.offset))
     }),
     live.onValue(live.ref(db, '.info/connected'), snapshot => {
       session.online = snapshot.val() === true
@@ -120,35 +124,35 @@ export const endSession = (session: Session) => {
   }
 }
 
-export const notStored = () => new Error('The device stores nothing')
+export const notStoredError = () => new Error('The device stores nothing')
 
 /** Tries failed work again after a minute, only once for all its failures until then. */
 export const tryLater = (session: Session, work: (session: Session) => Promise<void>) => {
   if (session.retrying.has(work)) return
   session.retrying.add(work)
-  const retry = setTimeout(() => {
+  const timer = setTimeout(() => {
     session.retrying.delete(work)
     void work(session)
   }, 60_000)
-  session.onEnd.push(() => clearTimeout(retry))
+  session.onEnd.push(() => clearTimeout(timer))
 }
 
 /**
- * Calls `heard` with the value of a path, now and after each change. Resolves after the first call, unless the session ends
+ * Calls `callback` with the value of a path, now and after each change. Resolves after the first call, unless the session ends
  * before.
  */
-export const follow = <Found>(session: Session, path: string, heard: (found: Found | null) => unknown) =>
+export const watchPath = <Found>(session: Session, path: string, callback: (found: Found | null) => unknown) =>
   new Promise<void>((done, fail) => {
     const { live, at, onEnd, interrupted, ended } = session
-    const tell = async (found: DataSnapshot) => {
+    const handle = async (found: DataSnapshot) => {
       if (session.ended) return
-      await heard(found.val())
+      await callback(found.val())
       done()
     }
-    const lost = (error: Error) => {
+    const onError = (error: Error) => {
       fail(error)
       interrupted(error)
     }
-    // If `heard` fails, as on a full device, the sync starts again later and calls it anew.
-    if (!ended) onEnd.push(live.onValue(at(path), found => void tell(found).catch(lost), lost))
+    // If `callback` fails, as on a full device, the sync starts again later and calls it anew.
+    if (!ended) onEnd.push(live.onValue(at(path), found => void handle(found).catch(onError), onError))
   })

@@ -1,7 +1,19 @@
 import * as client from 'firebase/database'
 import { expect, test, vi } from 'vitest'
 import type { Thread } from '../threads/thread'
-import { begin, growing, newBrowser, openWindow, pause, prepare, remove, say, settle, textsOf, write } from './kit'
+import {
+  addPrompt,
+  delay,
+  markStreaming,
+  newBrowser,
+  newSyncedThread,
+  openWindow,
+  prepare,
+  remove,
+  textsOf,
+  untilSynced,
+  write,
+} from './kit'
 import { cloud } from './kit-cloud'
 
 prepare()
@@ -13,23 +25,23 @@ test('a new device gets the newest threads first, and each change sends one thre
     thread.messages.push(desk.newMessage({ role: 'user', content: 'x'.repeat(500), ts: n }))
     desk.addThread(thread)
     await desk.saveThread(thread)
-    if (n === 49) await settle([desk])
+    if (n === 49) await untilSynced([desk])
   }
-  await settle([desk])
+  await untilSynced([desk])
   // An old thread with a new message comes with the newest threads.
-  await say(desk, desk.state.threads[3], 'again')
-  await settle([desk])
+  await addPrompt(desk, desk.state.threads[3], 'again')
+  await untilSynced([desk])
   const phone = await openWindow(newBrowser('phone'), 'many')
   expect(phone.state.threads.length).toBeLessThan(100)
   expect(phone.state.threads.filter(({ title }) => Number(title) < 50).map(({ title }) => title)).toEqual(['3'])
-  await settle([desk, phone])
+  await untilSynced([desk, phone])
   expect(Object.keys((await cloud.live.get('users/many/devices')) as object)).toHaveLength(2)
 
   const records = async () => (await cloud.live.get('users/many/threads')) as Record<string, Thread>
   const before = await records()
   desk.state.threads[7].title = 'other'
   await desk.saveThread(desk.state.threads[7])
-  await settle([desk, phone])
+  await untilSynced([desk, phone])
   const after = await records()
   expect(Object.keys(after).filter(name => after[name].sentTs !== before[name].sentTs)).toHaveLength(1)
 
@@ -37,14 +49,14 @@ test('a new device gets the newest threads first, and each change sends one thre
   const empty = desk.wholeThread({ id: desk.newId(), title: 'Nova Thread', kind: 'sync' })
   desk.addThread(empty)
   await desk.saveThread(empty)
-  await settle([desk, phone])
+  await untilSynced([desk, phone])
   await remove(desk, empty)
-  await settle([desk, phone])
+  await untilSynced([desk, phone])
 
   // The `syncId` of a deleted thread can't be used again.
   const [thread] = phone.state.threads
   await remove(phone, thread)
-  await settle([desk, phone])
+  await untilSynced([desk, phone])
   expect(desk.state.threads).toHaveLength(99)
   const late = client.set(client.ref(phone.db, `users/many/threads/${thread.syncId}`), { title: 'late' })
   await expect(late).rejects.toThrow(/permission/i)
@@ -78,7 +90,7 @@ test(`with ${MANY} threads a start with nothing new reads their versions, and an
   browser.slowness = 0
   const first = await openWindow(browser, 'all')
   await vi.waitFor(() => expect(first.state.threads).toHaveLength(MANY), { interval: 100 })
-  await pause(200)
+  await delay(200)
   await first.close()
 
   cloud.sockets.clear()
@@ -117,13 +129,13 @@ test('a full account is reported once, and syncs again when there is room', asyn
   )
   for (const thread of [first, second, third]) {
     desk.addThread(thread)
-    await say(desk, thread, 'x'.repeat(12_000))
-    if (thread === first) await settle([desk])
+    await addPrompt(desk, thread, 'x'.repeat(12_000))
+    if (thread === first) await untilSynced([desk])
   }
   await vi.waitFor(() => expect(desk.told).toEqual([expect.stringContaining('Sua conta está cheia')]))
   await remove(desk, second)
   await remove(desk, first)
-  await settle([desk])
+  await untilSynced([desk])
   expect(Object.keys((await cloud.live.get('users/full/threads')) as object)).toEqual([third.syncId])
   expect(desk.told).toHaveLength(1)
   await desk.close()
@@ -132,9 +144,9 @@ test('a full account is reported once, and syncs again when there is room', asyn
 test('a complete answer is never replaced by its first half when another window saves the thread', async () => {
   const browser = newBrowser('desk')
   const [desk, other] = [await openWindow(browser, 'answers'), await openWindow(browser, 'answers')]
-  const thread = await begin(desk, other)
+  const thread = await newSyncedThread(desk, other)
   for (let round = 0; round < 20; round++) {
-    const reply = growing(desk.newMessage({ role: 'ai', content: 'half', ts: Date.now() }))
+    const reply = markStreaming(desk.newMessage({ role: 'ai', content: 'half', ts: Date.now() }))
     thread.messages.push(reply)
     await desk.storeThread(thread)
     await vi.waitFor(() => expect(other.state.threads[0].messages).toHaveLength(thread.messages.length))
@@ -143,7 +155,7 @@ test('a complete answer is never replaced by its first half when another window 
     reply.content = 'whole'
     await desk.saveThread(thread)
   }
-  await settle([desk, other])
+  await untilSynced([desk, other])
   expect(thread.messages.filter(({ content }) => content === 'whole')).toHaveLength(20)
   await desk.close()
   await other.close()
@@ -152,24 +164,26 @@ test('a complete answer is never replaced by its first half when another window 
 test('while an answer is being written, the complete messages are uploaded only once', async () => {
   const desk = await openWindow(newBrowser('desk'), 'once')
   const phone = await openWindow(newBrowser('phone'), 'once')
-  const thread = await begin(desk, phone)
-  const [card, reply] = ['mcp', 'ai'].map(role => growing(desk.newMessage({ role, content: '…', ts: Date.now() })))
+  const thread = await newSyncedThread(desk, phone)
+  const [card, reply] = ['mcp', 'ai'].map(role =>
+    markStreaming(desk.newMessage({ role, content: '…', ts: Date.now() })),
+  )
   thread.messages.push(desk.newMessage({ role: 'user', content: 'more', ts: Date.now() }), card, reply)
   await desk.saveThread(thread)
   await vi.waitFor(() => expect(textsOf(phone.state.threads[0])).toEqual(['first', 'more']))
-  await pause(200)
+  await delay(200)
   const { sentTs } = thread
-  await pause(500)
+  await delay(500)
   expect(thread.sentTs).toBe(sentTs)
   // Nor does each step of an answer send the thread.
   delete card.isStreaming
   await desk.storeMessages(thread, [card])
   desk.sync.sendSoon()
-  await pause(500)
+  await delay(500)
   expect(thread.sentTs).toBe(sentTs)
   delete reply.isStreaming
   await desk.saveThread(thread)
-  await settle([desk, phone])
+  await untilSynced([desk, phone])
   expect(textsOf(phone.state.threads[0])).toHaveLength(4)
   await desk.close()
   await phone.close()
@@ -178,28 +192,28 @@ test('while an answer is being written, the complete messages are uploaded only 
 test('ratings stay in place while a reply is regenerated, and a device that has not seen the new one does not delete it', async () => {
   const desk = await openWindow(newBrowser('desk'), 'anew')
   const phone = await openWindow(newBrowser('phone'), 'anew')
-  const thread = await begin(desk, phone)
+  const thread = await newSyncedThread(desk, phone)
   thread.messages.push(desk.newMessage({ role: 'ai', content: 'old', ts: Date.now() }))
   await desk.saveThread(thread)
-  await settle([desk, phone])
+  await untilSynced([desk, phone])
   thread.messages.push(desk.newMessage({ role: 'user', content: 'more', ts: Date.now() }))
   thread.messages.push(desk.newMessage({ role: 'ai', content: 'last', ts: Date.now() }))
   const [, reply] = thread.messages
-  growing(reply)
+  markStreaming(reply)
   thread.ratings[3] = 5
   await desk.saveThread(thread)
   delete reply.isStreaming
   phone.goOnline(false)
   reply.content = 'new'
   await desk.saveThread(thread)
-  await settle([desk])
+  await untilSynced([desk])
   expect(thread.messages[3]).toMatchObject({ content: 'last' })
   expect(thread.ratings).toEqual({ 3: 5 })
   // The phone knows the old answer only.
   const [known] = phone.state.threads
   await remove(phone, known)
   phone.goOnline(true)
-  await settle([desk, phone])
+  await untilSynced([desk, phone])
   expect(phone.state.threads[0]?.messages[1]).toMatchObject({ content: 'new' })
   await desk.close()
   await phone.close()
@@ -208,17 +222,17 @@ test('ratings stay in place while a reply is regenerated, and a device that has 
 test('a device with a full disk gets everything once there is room', async () => {
   const desk = await openWindow(newBrowser('desk'), 'room')
   await Promise.all(Array.from({ length: 35 }, () => write(desk)))
-  await settle([desk])
+  await untilSynced([desk])
   const browser = newBrowser('phone')
   browser.full = true
   const opening = openWindow(browser, 'room')
   await vi.waitFor(() => expect(console.error).toHaveBeenCalledWith('Storage save error:', expect.anything()))
   browser.full = false
   const phone = await opening
-  await settle([desk, phone])
+  await untilSynced([desk, phone])
   await phone.close()
   const again = await openWindow(browser, 'room')
-  await settle([desk, again])
+  await untilSynced([desk, again])
   await desk.close()
   await again.close()
 })
@@ -230,7 +244,7 @@ test('a device without room to note an erasure syncs again once there is some', 
   browser.full = true
   const phone = await openWindow(browser, 'erased')
   browser.full = false
-  await begin(desk, phone)
+  await newSyncedThread(desk, phone)
   await desk.close()
   await phone.close()
 })

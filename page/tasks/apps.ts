@@ -1,8 +1,8 @@
 import './connections.css'
 import type { TaskProvider } from '../../common/tasks'
-import { typedIn } from '../kernel/fields'
+import { formValues } from '../kernel/fields'
 import { type IconName, icon } from '../kernel/icon'
-import { failure, t } from '../kernel/language'
+import { t, translatedError } from '../kernel/language'
 import { html } from '../kernel/markup'
 
 /** A field of the form that connects an account. */
@@ -27,7 +27,7 @@ export interface TaskApp {
 }
 
 const secret = (label: string, ph: string): Field => ({ k: 'token', label, type: 'password', ph })
-const to = (address: string, words = address) =>
+const siteLink = (address: string, words = address) =>
   html`<a href=${`https://${address}`} target="_blank" rel="noopener noreferrer">${words}</a>`
 
 export const TASK_APPS: TaskApp[] = [
@@ -40,7 +40,7 @@ export const TASK_APPS: TaskApp[] = [
       { k: 'apiKey', label: 'API key do Trello', type: 'text', ph: 'Cole aqui a sua API key' },
       secret('Token', 'Cole aqui o token gerado'),
     ],
-    help: () => html`${to('trello.com/power-ups/admin')}
+    help: () => html`${siteLink('trello.com/power-ups/admin')}
       Crie um Power-Up com qualquer nome, abra a aba da API key e copie a chave. Depois siga o link Token ao lado dela e autorize: o código longo no fim é o token. O campo Secret não é o token.`,
   },
   {
@@ -49,7 +49,7 @@ export const TASK_APPS: TaskApp[] = [
     icon: 'list-checks',
     color: '#7b68ee',
     fields: [secret('Token pessoal (pk_...)', 'pk_...')],
-    help: () => html`${to('app.clickup.com/settings/apps')}
+    help: () => html`${siteLink('app.clickup.com/settings/apps')}
       Clique no seu avatar, depois em Settings → Apps → API Token → Generate. O token começa com pk_.`,
   },
   {
@@ -58,7 +58,7 @@ export const TASK_APPS: TaskApp[] = [
     icon: 'loader-circle',
     color: '#f06a6a',
     fields: [secret('Personal Access Token', 'Cole o token do Asana')],
-    help: () => html`${to('app.asana.com/0/my-apps')}
+    help: () => html`${siteLink('app.asana.com/0/my-apps')}
       Clique em Create new token, dê um nome e copie o código.`,
   },
   {
@@ -71,7 +71,7 @@ export const TASK_APPS: TaskApp[] = [
       { k: 'email', label: 'E-mail da conta Atlassian', type: 'text', ph: 'voce@empresa.com' },
       secret('API token', 'Cole o API token'),
     ],
-    help: () => html`${to('id.atlassian.com/manage-profile/security/api-tokens', 'id.atlassian.com')}
+    help: () => html`${siteLink('id.atlassian.com/manage-profile/security/api-tokens', 'id.atlassian.com')}
       Clique em Create API token (sem escopos) e copie o código. Use o mesmo e-mail com que você entra no Jira.`,
   },
   {
@@ -89,7 +89,7 @@ export const TASK_APPS: TaskApp[] = [
     icon: 'book',
     color: '#787774',
     fields: [secret('Internal Integration Secret', 'secret_... / ntn_...')],
-    help: () => html`${to('app.notion.com/developers/connections')}
+    help: () => html`${siteLink('app.notion.com/developers/connections')}
       Crie uma integração e copie o Secret dela. Depois, em cada base de dados que quiser usar, abra o menu de três pontos → Connections e adicione a integração. Só essas bases aparecem como quadros.`,
   },
   {
@@ -99,7 +99,7 @@ export const TASK_APPS: TaskApp[] = [
     color: '#e44332',
     fields: [secret('API token', 'Cole o token do Todoist')],
     help: () =>
-      html`${to('app.todoist.com/app/settings/integrations/developer', 'app.todoist.com/app/settings')}
+      html`${siteLink('app.todoist.com/app/settings/integrations/developer', 'app.todoist.com/app/settings')}
       Em Configurações → Integrações → Desenvolvedor, copie o API token. Só projetos compartilhados têm responsáveis, então as tasks são criadas sem responsável.`,
   },
   {
@@ -108,7 +108,7 @@ export const TASK_APPS: TaskApp[] = [
     icon: 'zap',
     color: '#5e6ad2',
     fields: [secret('Personal API key', 'lin_api_...')],
-    help: () => html`${to('linear.app/settings/account/security')}
+    help: () => html`${siteLink('linear.app/settings/account/security')}
       Em Personal API keys, clique em Create key. Os quadros são os times do Linear, e as listas são os estados (Backlog, Todo e outros).`,
   },
   {
@@ -117,7 +117,7 @@ export const TASK_APPS: TaskApp[] = [
     icon: 'folder-tree',
     color: '#08cf65',
     fields: [secret('Permanent access token', 'Cole o token do Wrike')],
-    help: () => html`${to('www.wrike.com/appconsole.htm?#/api', 'www.wrike.com/appconsole.htm')}
+    help: () => html`${siteLink('www.wrike.com/appconsole.htm?#/api', 'www.wrike.com/appconsole.htm')}
       Em Apps & Integrations → API, crie um app e gere um Permanent access token.`,
   },
 ]
@@ -161,7 +161,7 @@ export const credentialFields = ({ fields }: TaskApp) =>
 
 /** Reads the credentials from the form. Throws if a field is empty. */
 export const typedCredentials = (event: Event, { id: provider }: TaskApp) => {
-  const typed = typedIn(event)
-  if (!Object.values(typed).every(Boolean)) throw failure('Preencha todos os campos.')
+  const typed = formValues(event)
+  if (!Object.values(typed).every(Boolean)) throw translatedError('Preencha todos os campos.')
   return { provider, ...typed }
 }

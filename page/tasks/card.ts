@@ -6,7 +6,7 @@ import { openIntegrations } from '../settings/integrations'
 import type { ChatMessage } from '../threads/message'
 import { accountName, taskAppById } from './apps'
 import { taskCancelCard, taskCreateNow, tellExpired } from './creation'
-import { making, type TaskFlow, taskAppSwitch, taskBoardChanged } from './flow'
+import { currentTask, type TaskFlow, taskAppSwitch, taskBoardChanged } from './flow'
 import type { Motivo } from './matching'
 import { reviewHead, storedCard, taskSummary } from './stored-card'
 
@@ -44,10 +44,10 @@ type Choice = Pick<TaskFlow['board'], 'id' | 'name'>
 
 const form = (flow: TaskFlow) => {
   const { app, connected, meta, board, members } = flow
-  const select = (label: unknown, now: string, all: Choice[], choose: (value: string) => unknown) =>
+  const select = (label: unknown, selected: string, choices: Choice[], choose: (value: string) => unknown) =>
     html`<label><span>${label}</span>
-      <select class="field" ?disabled=${!all.length} @change=${(event: Event) => choose(fieldValue(event))}>
-        ${all.length ? all.map(({ id, name }) => option(now, id, name)) : option('', '', t('Carregando...'))}
+      <select class="field" ?disabled=${!choices.length} @change=${(event: Event) => choose(fieldValue(event))}>
+        ${choices.length ? choices.map(({ id, name }) => option(selected, id, name)) : option('', '', t('Carregando...'))}
       </select>
     </label>`
   const set = (field: 'listId' | 'memberId') => (value: string) => {
@@ -81,20 +81,20 @@ const createButton = (app: TaskFlow['app'], act: () => unknown, isBusy = false) 
 </button>`
 
 const liveCard = (flow: TaskFlow) => {
-  const { app, busy, isEditing, said, meta } = flow
+  const { app, busy, isEditing, statusText, meta } = flow
   const disabled = !!busy
   const toggle = () => {
     flow.isEditing = !isEditing
     redraw()
   }
-  const goOn = () => {
-    flow.said = ''
+  const clearStatus = () => {
+    flow.statusText = ''
     redraw()
   }
   return html`<section class="chat-card task-card">
     ${reviewHead({ app, fromOrg: meta.source === 'org' })}
-    <fieldset class="chat-card-body" ?disabled=${disabled} @input=${goOn}>${isEditing ? form(flow) : summary(flow)}</fieldset>
-    ${said ? html`<p class="task-said ${busy ? '' : 'says-bad'}">${said}</p>` : nothing}
+    <fieldset class="chat-card-body" ?disabled=${disabled} @input=${clearStatus}>${isEditing ? form(flow) : summary(flow)}</fieldset>
+    ${statusText ? html`<p class="task-said ${busy ? '' : 'says-bad'}">${statusText}</p>` : nothing}
     <footer>
       ${createButton(app, () => taskCreateNow(flow), busy === 'create')}
       <button class="btn small quiet" ?disabled=${disabled} @click=${toggle}>
@@ -108,7 +108,7 @@ const liveCard = (flow: TaskFlow) => {
 export const taskView = ({ mid, task, remote }: ChatMessage) => {
   // On the devices of others in a room, the card has no buttons.
   if (remote) return storedCard(task!)
-  const flow = making.flow
+  const flow = currentTask.flow
   if (flow?.mid === mid) return liveCard(flow)
   if (task!.step === 'review') {
     const { app, asked } = task!

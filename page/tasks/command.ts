@@ -1,26 +1,26 @@
 import { type TaskProvider, taskMeta, taskStatus } from '../../common/tasks'
-import { ask } from '../account/ask'
-import { reasonOf, stoppedEarly } from '../chat/errors'
+import { callService } from '../account/call-service'
+import { reasonOf, stoppedText } from '../chat/errors'
 import { progressLine } from '../chat/progress'
 import type { Prompt } from '../chat/prompt'
-import { sayCommand } from '../chat/send'
+import { addCommand } from '../chat/send'
 import { showStatus } from '../chat/status'
-import { type Outcome, tellEnd } from '../chat/turn'
+import { announceOutcome, type Outcome } from '../chat/turn'
 import { announce } from '../kernel/announce'
-import { kept } from '../kernel/kept'
 import { t } from '../kernel/language'
+import { readLocal } from '../kernel/local-storage'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { type ChatMessage, newAnswer, saying } from '../threads/message'
-import { sayIn } from '../threads/say'
+import { type ChatMessage, newAnswer, translatableContent } from '../threads/message'
+import { putMessage } from '../threads/put-message'
 import type { Thread } from '../threads/thread'
 import { taskAppById } from './apps'
 import { taskGenerateDraft } from './draft'
-import { beginFlow, LAST_APP } from './flow'
+import { beginFlow, LAST_APP_KEY } from './flow'
 import { cardFields } from './stored-card'
 
 const disabled = () =>
-  saying({ text: 'O comando **/task** está desativado para a sua conta. Fale com o administrador.' })
+  translatableContent({ text: 'O comando **/task** está desativado para a sua conta. Fale com o administrador.' })
 
 /** Prepares a task, and resolves to the fields of the message about it. `shown` runs with that message's `mid`. */
 const prepare = async (
@@ -28,15 +28,15 @@ const prepare = async (
   intent: string,
 ): Promise<{ fields: Partial<ChatMessage>; shown?: (mid: string) => void }> => {
   if (state.userFeatures.task === false) return { fields: disabled() }
-  const { feature, connected: isConnected, firstConnected, apps } = await ask(taskStatus, {})
+  const { feature, connected: isConnected, firstConnected, apps } = await callService(taskStatus, {})
   if (!feature) return { fields: disabled() }
   if (!isConnected) return { fields: cardFields({ step: 'unconnected' }) }
   const connected = (Object.keys(apps) as TaskProvider[]).filter(id => apps[id]!.connected)
-  const app = connected.find(id => id === kept(LAST_APP)) ?? firstConnected!
-  const [meta, draft] = await Promise.all([ask(taskMeta, { provider: app }), taskGenerateDraft(thread, intent)])
+  const app = connected.find(id => id === readLocal(LAST_APP_KEY)) ?? firstConnected!
+  const [meta, draft] = await Promise.all([callService(taskMeta, { provider: app }), taskGenerateDraft(thread, intent)])
   if (!meta.boards.length) {
     const text = 'A conta {app} conectada não tem nenhum quadro/projeto aberto. Crie um no {app} e tente de novo.'
-    return { fields: saying({ text, values: { app: taskAppById(app).name } }) }
+    return { fields: translatableContent({ text, values: { app: taskAppById(app).name } }) }
   }
   const { title, desc } = draft
   return {
@@ -48,7 +48,7 @@ const prepare = async (
 /** Drafts a task from a thread, and shows it there for review, whichever thread is open by then. */
 export const handleTaskCommand = async (prompt: Prompt, intent: string): Promise<Outcome> => {
   const { thread } = prompt
-  sayCommand(prompt)
+  addCommand(prompt)
   const began = Date.now()
   const room = services.coop?.roomOf(thread)
   const hide = showStatus({
@@ -56,16 +56,16 @@ export const handleTaskCommand = async (prompt: Prompt, intent: string): Promise
     view: () => progressLine({ icon: 'loader-circle', text: t('Preparando a task...'), began }),
   })
   const { fields, shown } = await prepare(thread, intent).catch(error => ({
-    fields: saying({ text: 'Não consegui preparar a task: {erro}', values: { erro: reasonOf(error) } }),
+    fields: translatableContent({ text: 'Não consegui preparar a task: {erro}', values: { erro: reasonOf(error) } }),
     shown: undefined,
   }))
   hide()
   // The thread was deleted, or the person has signed out.
-  if (!state.threads.includes(thread)) return { reason: stoppedEarly() }
+  if (!state.threads.includes(thread)) return { reason: stoppedText() }
   const answer = newAnswer(fields)
   shown?.(answer.mid)
-  const reply = sayIn(thread, answer, room)
+  const reply = putMessage(thread, answer, room)
   if (shown) announce(t('A task está pronta, e espera pela sua revisão.'))
-  else tellEnd(thread, { reply })
+  else announceOutcome(thread, { reply })
   return { reply }
 }

@@ -7,39 +7,40 @@ import {
   type TaskSource,
   taskStatus,
 } from '../../common/tasks'
-import { ask } from '../account/ask'
+import { callService } from '../account/call-service'
 import { edition } from '../account/settings'
-import { attempt, newSource } from '../account/source'
-import { sure } from '../kernel/dialog'
+import { newSource, runOrAlert } from '../account/source'
+import { askConfirmation } from '../kernel/dialog'
 import { icon, spinner, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { ownState } from '../kernel/state'
-import { newWork, workLine } from '../kernel/work'
+import { newTaskRunner, workStatus } from '../kernel/work'
 import { integrations } from '../settings/integrations'
 import { accountName, credentialFields, TASK_APPS, type TaskApp, taskAppButtons, typedCredentials } from './apps'
 
 /** The tool that shows, and the state of connecting it. */
-const shown = ownState('taskSettings', () => ({ app: TASK_APPS[0], work: newWork() }))
+const shown = ownState('taskSettings', () => ({ app: TASK_APPS[0], work: newTaskRunner() }))
 
-const status = newSource('tasks', () => ask(taskStatus, {}))
+const status = newSource('tasks', () => callService(taskStatus, {}))
 
 /** Shows a tool, and loads the state of the connections. The old state shows until then. */
 const pick = (app: TaskApp) => {
-  Object.assign(shown, { app, work: newWork() })
+  Object.assign(shown, { app, work: newTaskRunner() })
   return status.load()
 }
 
 const change = async (work: () => Promise<unknown>) => {
-  if (await attempt(work)) await status.load()
+  if (await runOrAlert(work)) await status.load()
 }
 
-const taskSetPref = (use: TaskSource) => change(() => ask(preferTasks, { provider: shown.app.id, use }))
+const taskSetPref = (use: TaskSource) => change(() => callService(preferTasks, { provider: shown.app.id, use }))
 
 const taskDisconnectApp = async () => {
   const { id: provider, name: app } = shown.app
   const question = t('Desconectar a sua conta {app}?\n\nSe a empresa tiver uma conexão, ela volta a valer.', { app })
-  if (await sure(question, t('Desconectar'), true)) await change(() => ask(disconnectTasks, { provider }))
+  if (await askConfirmation(question, t('Desconectar'), true))
+    await change(() => callService(disconnectTasks, { provider }))
 }
 
 const taskConnectApp = (event: Event) => {
@@ -47,7 +48,7 @@ const taskConnectApp = (event: Event) => {
   const form = event.currentTarget as HTMLFormElement
   return work.run(
     async () => {
-      const { username } = await ask(connectTasks, typedCredentials(event, app))
+      const { username } = await callService(connectTasks, typedCredentials(event, app))
       form.reset()
       await status.load()
       return { text: t('Conectado como {user}!', { user: accountName(username) }), look: 'says-good' }
@@ -93,7 +94,7 @@ const connectForm = (
     <button class="btn ${hasOwn ? '' : 'go'}">
       ${icon('plug')}${hasOwn ? t('Reconectar') : t('Conectar')}
     </button>
-    ${workLine(shown.work)}
+    ${workStatus(shown.work)}
   </div>
 </form>`
 

@@ -1,54 +1,54 @@
 import { createTask } from '../../common/tasks'
-import { fetchRoute, refusalText } from '../account/ask'
+import { fetchRoute, refusalText } from '../account/call-service'
 import { announce } from '../kernel/announce'
-import { sure, tell } from '../kernel/dialog'
+import { askConfirmation, showAlert } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { type ChatMessage, newAnswer, replaceFields, saying } from '../threads/message'
-import { sayIn } from '../threads/say'
+import { type ChatMessage, newAnswer, replaceFields, translatableContent } from '../threads/message'
+import { putMessage } from '../threads/put-message'
 import { saveThread } from '../threads/store'
 import { addLog, isVault } from '../threads/thread'
 import { taskAppById } from './apps'
-import { making, rememberChoices, type TaskFlow } from './flow'
+import { currentTask, rememberChoices, type TaskFlow } from './flow'
 import { cardFields } from './stored-card'
 
 /** Asks the person before a task leaves a Vault thread, and before it might be created twice. */
-const agrees = async (flow: TaskFlow) => {
+const confirmCreation = async (flow: TaskFlow) => {
   const { name: app } = taskAppById(flow.app)
   if (isVault(flow.thread)) {
     const question = t(
       'Enviar esta task para o {app}?\n\nEsta thread é privada (Modo Cofre). O título, a descrição, o responsável e o prazo que estão no formulário saem deste aparelho e vão, pelo servidor do Velmora, para o {app}. O resto da conversa fica aqui.',
       { app },
     )
-    if (!(await sure(question, t('Enviar')))) return false
+    if (!(await askConfirmation(question, t('Enviar')))) return false
   }
   if (!flow.mayExist) return true
   const question = t(
     'Criar a task outra vez?\n\nA primeira tentativa ficou sem resposta e pode ter criado a task. Confira no {app} antes, para não ficar com duas.',
     { app },
   )
-  return sure(question, t('Criar outra vez'))
+  return askConfirmation(question, t('Criar outra vez'))
 }
 
 /** Creates the task. `mayExist`: after this failure, nobody knows if the task was created all the same. */
 const create = async ({ app, listId, title, desc, memberId, due }: TaskFlow) => {
   const task = { provider: app, listId, title, desc, memberIds: memberId ? [memberId] : [], ...(due && { due }) }
   const answer = await fetchRoute(createTask, task).catch(() => null)
-  const read = await answer?.json().catch(() => null)
-  if (answer?.ok && read) return { made: read as { title: string; url: string } }
+  const body = await answer?.json().catch(() => null)
+  if (answer?.ok && body) return { made: body as { title: string; url: string } }
   const { name: label } = taskAppById(app)
-  const unknown = t('O {app} não confirmou a criação. Veja lá se a task já existe antes de tentar de novo.', {
+  const unconfirmed = t('O {app} não confirmou a criação. Veja lá se a task já existe antes de tentar de novo.', {
     app: label,
   })
-  return { failure: refusalText(read) ?? unknown, mayExist: !answer || answer.ok || answer.status >= 500 }
+  return { failure: refusalText(body) ?? unconfirmed, mayExist: !answer || answer.ok || answer.status >= 500 }
 }
 
 const cardOf = ({ thread, mid }: TaskFlow) => thread.messages.find(message => message.mid === mid)
 
 /** Stores in the card that the task may have been created, in case this window closes before the response. */
-const noteAsked = (flow: TaskFlow, asked: boolean) => {
+const storeAttempt = (flow: TaskFlow, asked: boolean) => {
   const { app, title, desc, meta } = flow
   const card = cardOf(flow)
   if (card?.task?.step !== 'review') return
@@ -65,53 +65,56 @@ const replaceCard = (flow: TaskFlow, fields: Partial<ChatMessage>) => {
     replaceFields(card, { ...next, mid })
     services.coop?.coopTagOutgoing(thread, card)
   }
-  sayIn(thread, card ?? next)
+  putMessage(thread, card ?? next)
 }
 
 const end = (flow: TaskFlow) => {
-  if (making.flow === flow) making.flow = null
+  if (currentTask.flow === flow) currentTask.flow = null
 }
 
 export const taskCreateNow = async (flow: TaskFlow) => {
   const { thread, app } = flow
-  const say = (said: string) => {
-    flow.said = said
-    announce(said)
+  const showStatusText = (text: string) => {
+    flow.statusText = text
+    announce(text)
     redraw()
   }
   flow.title = flow.title.trim()
   if (!flow.title || !flow.listId) {
     flow.isEditing = true
-    return say(flow.title ? t('Escolha a lista.') : t('Dê um título à task.'))
+    return showStatusText(flow.title ? t('Escolha a lista.') : t('Dê um título à task.'))
   }
-  if (flow.busy || !(await agrees(flow)) || flow.busy || making.flow !== flow) return
+  if (flow.busy || !(await confirmCreation(flow)) || flow.busy || currentTask.flow !== flow) return
   flow.busy = 'create'
-  say('')
+  showStatusText('')
   // The assignee that the card names may still be loading.
-  await flow.finding
+  await flow.assigneeSearch
   if (!state.threads.includes(thread)) return
-  noteAsked(flow, true)
+  storeAttempt(flow, true)
   const { made, failure, mayExist } = await create(flow)
   // The thread was deleted, or the person has signed out.
   if (!state.threads.includes(thread)) return
   if (!made) {
     flow.busy = undefined
     flow.mayExist ||= mayExist
-    noteAsked(flow, !!flow.mayExist)
-    return say(failure)
+    storeAttempt(flow, !!flow.mayExist)
+    return showStatusText(failure)
   }
   rememberChoices(flow)
   end(flow)
   const title = made.title || flow.title
-  const told = ['Task criada no {app}: {titulo}', { app: taskAppById(app).name, titulo: title }] as const
-  addLog(thread, 'task', ...told)
-  announce(t(...told))
+  const logText = ['Task criada no {app}: {titulo}', { app: taskAppById(app).name, titulo: title }] as const
+  addLog(thread, 'task', ...logText)
+  announce(t(...logText))
   replaceCard(flow, cardFields({ step: 'made', app, title, url: made.url }))
 }
 
 export const taskCancelCard = (flow: TaskFlow) => {
   end(flow)
-  replaceCard(flow, saying({ text: 'Criação de task cancelada. Quando quiser, é só digitar /task de novo.' }))
+  replaceCard(
+    flow,
+    translatableContent({ text: 'Criação de task cancelada. Quando quiser, é só digitar /task de novo.' }),
+  )
 }
 
-export const tellExpired = () => tell(t('Este formulário expirou. Digite /task de novo para recomeçar.'))
+export const tellExpired = () => showAlert(t('Este formulário expirou. Digite /task de novo para recomeçar.'))

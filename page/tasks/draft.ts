@@ -1,8 +1,8 @@
 import { jsonIn } from '../../common/json'
 import { callLocalLLM } from '../chat/client'
-import { askOfLess } from '../chat/history'
-import { fixRequest } from '../chat/request'
-import { heardIn, transcript } from '../chat/transcript'
+import { askWithShorterText } from '../chat/history'
+import { requestFor } from '../chat/request'
+import { conversationForModel, transcript } from '../chat/transcript'
 import type { Thread } from '../threads/thread'
 
 /** The text after "/task", which may be empty. Null if a prompt isn't this command. */
@@ -37,9 +37,9 @@ export const draftIn = (answer: string): TaskDraft | null => {
 }
 
 /** How many messages a task is drafted from, or fewer if they don't fit into the model. */
-const HEARD = 24
+const MAX_MESSAGES = 24
 
-const question = (thread: Thread, intent: string, heard: number) =>
+const question = (thread: Thread, intent: string, messageCount: number) =>
   `Transforme uma conversa em uma task pronta para uma ferramenta de gestão, como o Trello.
 ${
   intent
@@ -48,7 +48,7 @@ ${
 }
 
 === Conversa ===
-${transcript(heardIn(thread).slice(-heard), 1500, 'Wendric')}
+${transcript(conversationForModel(thread).slice(-messageCount), 1500, 'Wendric')}
 === Fim da conversa ===
 
 Responda SOMENTE com JSON válido, sem Markdown em volta, exatamente nesta forma:
@@ -61,17 +61,17 @@ Responda SOMENTE com JSON válido, sem Markdown em volta, exatamente nesta forma
  * model fails, the person writes the task.
  */
 export const taskGenerateDraft = async (thread: Thread, intent: string): Promise<TaskDraft> => {
-  const plain = { title: intent.slice(0, 120), desc: '', due: '', wantedName: '' }
-  const asked = thread.messages.filter(({ role }) => role === 'user').length
-  if (asked < 2 && !intent) return plain
+  const blankDraft = { title: intent.slice(0, 120), desc: '', due: '', wantedName: '' }
+  const promptCount = thread.messages.filter(({ role }) => role === 'user').length
+  if (promptCount < 2 && !intent) return blankDraft
   try {
-    const request = fixRequest(thread)
-    const answer = await askOfLess(HEARD, 1, heard =>
-      callLocalLLM([{ role: 'user', content: question(thread, intent, heard) }], request),
+    const request = requestFor(thread)
+    const answer = await askWithShorterText(MAX_MESSAGES, 1, messageCount =>
+      callLocalLLM([{ role: 'user', content: question(thread, intent, messageCount) }], request),
     )
-    return draftIn(answer) ?? plain
+    return draftIn(answer) ?? blankDraft
   } catch (error) {
     console.warn('[Velmora] Task sem rascunho:', error)
-    return plain
+    return blankDraft
   }
 }

@@ -6,10 +6,10 @@ import {
   taskMembers,
   taskMeta,
 } from '../../common/tasks'
-import { ask } from '../account/ask'
+import { callService } from '../account/call-service'
 import { announce } from '../kernel/announce'
-import { keep, kept } from '../kernel/kept'
-import { failure, t } from '../kernel/language'
+import { t, translatedError } from '../kernel/language'
+import { readLocal, writeLocal } from '../kernel/local-storage'
 import { redraw } from '../kernel/markup'
 import { ownState } from '../kernel/state'
 import { folderById } from '../threads/folder'
@@ -34,35 +34,35 @@ export interface TaskFlow extends TaskDraft {
   /** The people on the board. Absent until they are loaded. */
   members?: TaskPerson[]
   /** Resolves when the members are loaded and the assignee is chosen. */
-  finding?: Promise<void>
+  assigneeSearch?: Promise<void>
   memberId: string
   isEditing?: boolean
   busy?: 'create' | 'app'
   /** The line below the task: an error, or what is going on. */
-  said?: string
+  statusText?: string
   /** Set after an attempt to create the task that may have worked without a response. */
   mayExist?: boolean
 }
 
 /** The task under review, if there is one. */
-export const making = ownState('task', () => ({ flow: null as TaskFlow | null }))
+export const currentTask = ownState('task', () => ({ flow: null as TaskFlow | null }))
 
 /* The keys in local storage for what was used last on this device. */
-export const LAST_APP = 'velmora-task-lastapp'
-const LAST_BOARD = 'velmora-task-lastboard'
-const lastList = ({ id }: TaskBoard) => `velmora-task-lastlist-${id}`
+export const LAST_APP_KEY = 'velmora-task-lastapp'
+const LAST_BOARD_KEY = 'velmora-task-lastboard'
+const lastListKey = ({ id }: TaskBoard) => `velmora-task-lastlist-${id}`
 
 export const rememberChoices = ({ app, board, listId }: TaskFlow) => {
-  keep(LAST_APP, app)
-  keep(LAST_BOARD, board.id)
-  keep(lastList(board), listId)
+  writeLocal(LAST_APP_KEY, app)
+  writeLocal(LAST_BOARD_KEY, board.id)
+  writeLocal(lastListKey(board), listId)
 }
 
-const choose = (flow: TaskFlow, board: TaskBoard) => {
-  const last = kept(lastList(board))
+const chooseBoard = (flow: TaskFlow, board: TaskBoard) => {
+  const last = readLocal(lastListKey(board))
   flow.board = board
   flow.listId = (board.lists.find(({ id }) => id === last) ?? board.lists[0])?.id ?? ''
-  flow.finding = loadMembers(flow)
+  flow.assigneeSearch = loadMembers(flow)
 }
 
 /** Loads the people on the chosen board, and chooses the assignee among them. */
@@ -71,7 +71,7 @@ const loadMembers = async (flow: TaskFlow) => {
   flow.members = undefined
   flow.memberId = ''
   // If they can't be loaded, the task gets no assignee.
-  const members = await ask(taskMembers, { provider: app, boardId: board.id }).then(
+  const members = await callService(taskMembers, { provider: app, boardId: board.id }).then(
     found => found.members,
     () => [],
   )
@@ -88,33 +88,33 @@ type Beginning = Pick<TaskFlow, 'thread' | 'mid' | 'app' | 'connected' | 'meta' 
 /** Begins the review of a task, with a board chosen for it. A task that was under review before can't be created any more. */
 export const beginFlow = (beginning: Beginning) => {
   const { thread, meta } = beginning
-  const found = taskPickBoard(meta, { folder: folderById(thread.folder)?.name, last: kept(LAST_BOARD) })
-  const flow: TaskFlow = { ...beginning, ...found, listId: '', memberId: '' }
-  making.flow = flow
-  choose(flow, flow.board)
+  const suggestion = taskPickBoard(meta, { folder: folderById(thread.folder)?.name, last: readLocal(LAST_BOARD_KEY) })
+  const flow: TaskFlow = { ...beginning, ...suggestion, listId: '', memberId: '' }
+  currentTask.flow = flow
+  chooseBoard(flow, flow.board)
 }
 
 export const taskBoardChanged = (flow: TaskFlow, id: string) => {
   flow.motivo = undefined
-  choose(flow, flow.meta.boards.find(board => board.id === id)!)
+  chooseBoard(flow, flow.meta.boards.find(board => board.id === id)!)
   redraw()
 }
 
 /** Changes the tool for the task. The texts stay. */
 export const taskAppSwitch = async (flow: TaskFlow, app: TaskProvider) => {
   flow.busy = 'app'
-  flow.said = t('Carregando {app}...', { app: taskAppById(app).name })
+  flow.statusText = t('Carregando {app}...', { app: taskAppById(app).name })
   redraw()
   try {
-    const meta = await ask(taskMeta, { provider: app })
-    if (!meta.boards.length) throw failure('Essa conta não tem quadros/projetos abertos.')
-    if (making.flow !== flow) return
+    const meta = await callService(taskMeta, { provider: app })
+    if (!meta.boards.length) throw translatedError('Essa conta não tem quadros/projetos abertos.')
+    if (currentTask.flow !== flow) return
     const { thread, mid, connected, title, desc, due, wantedName } = flow
     beginFlow({ thread, mid, app, connected, meta, title, desc, due, wantedName, isEditing: true })
   } catch (error) {
     flow.busy = undefined
-    flow.said = (error as Error).message
-    announce(flow.said)
+    flow.statusText = (error as Error).message
+    announce(flow.statusText)
   }
   redraw()
 }

@@ -1,8 +1,8 @@
 import type { TaskBoard, TaskMeta, TaskPerson } from '../../common/tasks'
-import { bare } from '../kernel/text'
+import { searchable } from '../kernel/text'
 
 /** A name for comparisons, without case and accents. */
-export const taskNorm = (text: string) => bare(text).trim()
+export const taskNorm = (text: string) => searchable(text).trim()
 
 export const taskMatchBoard = (boards: TaskBoard[], nome = ''): TaskBoard | undefined => {
   const wanted = taskNorm(nome)
@@ -19,13 +19,13 @@ export const taskPickBoard = (
   { boards, orgName }: Pick<TaskMeta, 'boards' | 'orgName'>,
   { folder, last }: { folder?: string; last?: string | null },
 ): { board: TaskBoard; motivo: Motivo } => {
-  const found: [Motivo, TaskBoard | undefined][] = [
+  const candidates: [Motivo, TaskBoard | undefined][] = [
     ['empresa', taskMatchBoard(boards, orgName)],
     ['projeto', taskMatchBoard(boards, folder)],
     ['pessoal', taskMatchBoard(boards, 'pessoal')],
     ['ultimo', boards.find(({ id }) => id === last)],
   ]
-  for (const [motivo, board] of found) if (board) return { board, motivo }
+  for (const [motivo, board] of candidates) if (board) return { board, motivo }
   return { board: boards[0], motivo: 'primeiro' }
 }
 

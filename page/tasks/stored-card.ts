@@ -27,14 +27,14 @@ declare module '../threads/message' {
   }
 }
 
-const LONGEST = 280
+const MAX_SHOWN_CHARS = 280
 
 export const reviewHead = ({ app, fromOrg }: { app: TaskProvider; fromOrg: boolean }) => {
-  const known = taskAppById(app)
+  const tool = taskAppById(app)
   return html`<header>
-    ${appIcon(known)}
+    ${appIcon(tool)}
     <span>
-      <strong>${t('Analisei a conversa — task pronta para o {app}', { app: known.name })}</strong>
+      <strong>${t('Analisei a conversa — task pronta para o {app}', { app: tool.name })}</strong>
       ${fromOrg ? html`via conta da empresa` : html`via sua conta`}
     </span>
   </header>`
@@ -43,10 +43,10 @@ export const reviewHead = ({ app, fromOrg }: { app: TaskProvider; fromOrg: boole
 /** The beginning of a description, without the Markdown for headings and bold text. */
 const beginningOf = (desc: string) => {
   const text = desc
-    .slice(0, 2 * LONGEST)
+    .slice(0, 2 * MAX_SHOWN_CHARS)
     .replace(/^#+ |\*\*/gm, '')
     .replace(/\n\s*\n/g, '\n')
-  return text.length > LONGEST ? `${text.slice(0, LONGEST)}…` : text
+  return text.length > MAX_SHOWN_CHARS ? `${text.slice(0, MAX_SHOWN_CHARS)}…` : text
 }
 
 export const taskSummary = ({ title, desc }: { title: string; desc: string }) => html`
@@ -55,16 +55,16 @@ export const taskSummary = ({ title, desc }: { title: string; desc: string }) =>
   </div>
   ${desc ? html`<p class="task-text">${beginningOf(desc)}</p>` : nothing}`
 
-const made = ({ app, title, url }: Extract<TaskCard, { step: 'made' }>) => {
-  const known = taskAppById(app)
+const createdCard = ({ app, title, url }: Extract<TaskCard, { step: 'made' }>) => {
+  const tool = taskAppById(app)
   return html`<section class="chat-card task-card">
-    <header>${icon('circle-check', 'says-good')}<strong>${t('Task criada no {app}!', { app: known.name })}</strong></header>
+    <header>${icon('circle-check', 'says-good')}<strong>${t('Task criada no {app}!', { app: tool.name })}</strong></header>
     <div class="chat-card-body"><p>${title}</p></div>
     ${
       /^https?:\/\//i.test(url)
         ? html`<footer>
             <a class="btn small" href=${url} target="_blank" rel="noopener noreferrer">
-              ${appIcon(known)}<span>${t('Abrir no {app}', { app: known.name })}</span>
+              ${appIcon(tool)}<span>${t('Abrir no {app}', { app: tool.name })}</span>
             </a>
           </footer>`
         : nothing
@@ -72,7 +72,7 @@ const made = ({ app, title, url }: Extract<TaskCard, { step: 'made' }>) => {
   </section>`
 }
 
-const unconnected = (act: unknown) => html`<section class="chat-card task-card">
+const unconnectedCard = (act: unknown) => html`<section class="chat-card task-card">
   <header>${icon('plug')}<strong>Nenhum app de projetos conectado ainda.</strong></header>
   <div class="chat-card-body">
     <p>
@@ -83,21 +83,21 @@ const unconnected = (act: unknown) => html`<section class="chat-card task-card">
 </section>`
 
 /** Reads a card from another person's device. Undefined if it isn't valid. */
-export const readCard = (told: unknown): TaskCard | undefined => {
-  const { step, app, title, desc, url, fromOrg } = (told ?? {}) as Record<string, unknown>
-  const words = (value: unknown) => (typeof value === 'string' ? value : '')
+export const readCard = (data: unknown): TaskCard | undefined => {
+  const { step, app, title, desc, url, fromOrg } = (data ?? {}) as Record<string, unknown>
+  const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
   if (step === 'unconnected') return { step }
-  const known = TASK_APPS.find(({ id }) => id === app)
-  if (!known) return undefined
-  const about = { app: known.id, title: words(title) }
-  if (step === 'made') return { step, ...about, url: words(url) }
-  return step === 'review' ? { step, ...about, desc: words(desc), fromOrg: fromOrg === true } : undefined
+  const tool = TASK_APPS.find(({ id }) => id === app)
+  if (!tool) return undefined
+  const shared = { app: tool.id, title: textOf(title) }
+  if (step === 'made') return { step, ...shared, url: textOf(url) }
+  return step === 'review' ? { step, ...shared, desc: textOf(desc), fromOrg: fromOrg === true } : undefined
 }
 
 /** A card that is no longer under review here. `act` are its buttons, which aren't stored with it. */
 export const storedCard = (card: TaskCard, act: unknown = nothing) => {
-  if (card.step === 'made') return made(card)
-  if (card.step === 'unconnected') return unconnected(act)
+  if (card.step === 'made') return createdCard(card)
+  if (card.step === 'unconnected') return unconnectedCard(act)
   return html`<section class="chat-card task-card">
     ${reviewHead(card)}
     <div class="chat-card-body">${taskSummary(card)}</div>

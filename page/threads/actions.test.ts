@@ -1,10 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { state } from '../kernel/state'
-import { assignThreadToFolder, onAction, pinThread, removeThread, updateThread } from './actions'
+import { assignThreadToFolder, onThreadAction, pinThread, removeThread, updateThread } from './actions'
 import { type Thread, wholeThread } from './thread'
 
 // Deleting what belongs to a thread needs a browser.
-vi.mock('./remains')
+vi.mock('./leftovers')
 
 let origin: Thread
 let older: Thread
@@ -41,7 +41,7 @@ test('a private branch outlives its origin', async () => {
 test('moving a thread to its own project adds no history entry, and an empty title is ignored', async () => {
   state.folders = [{ id: 'f', name: 'Viagem', icon: 'folder', color: '#000' }]
   const told: number[] = []
-  onAction(({ id }) => told.push(id))
+  onThreadAction(({ id }) => told.push(id))
   await assignThreadToFolder(1, 'f')
   await assignThreadToFolder(1, 'f')
   expect(origin.folder).toBe('f')

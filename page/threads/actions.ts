@@ -1,4 +1,4 @@
-import { newNotice } from '../../common/notice'
+import { newEvent } from '../../common/event'
 import { now } from '../kernel/clock'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -7,10 +7,10 @@ import { acharParDe, acharThreadPorCodigo } from './branch'
 import { threadCode } from './code'
 import { forgetDraft } from './drafts'
 import { changeFolders, FOLDER_ICONS, type Folder, folderById, projectName } from './folder'
-import { allRead, bringThread } from './load'
-import { deactivate } from './open'
-import { takeFromCloud } from './remains'
-import { dropThread, saveThread } from './store'
+import { deleteFromCloud } from './leftovers'
+import { loadAllThreads, loadThread } from './load'
+import { deactivateThread } from './open'
+import { removeThreadFromDevice, saveThread } from './store'
 import { addLog, type Thread, threadById } from './thread'
 
 /**
@@ -18,19 +18,19 @@ import { addLog, type Thread, threadById } from './thread'
  * state, and resolves to the thread; to undefined if there is none.
  */
 
-const actions = newNotice<[Thread]>()
+const actions = newEvent<[Thread]>()
 
 /** Calls back after one of these functions has changed a thread. */
-export const onAction = actions.on
+export const onThreadAction = actions.on
 
-const removals = newNotice<[Thread]>()
+const removals = newEvent<[Thread]>()
 
 /** Calls back before a thread is deleted for good. */
-export const onRemoval = removals.on
+export const onThreadRemoval = removals.on
 
 /** Changes and saves a thread, after loading it if needed. */
 const change = async (id: number, edit: (thread: Thread) => void): Promise<Thread | undefined> => {
-  const thread = threadById(id) ?? (await bringThread(id))
+  const thread = threadById(id) ?? (await loadThread(id))
   if (!thread) return undefined
   edit(thread)
   void saveThread(thread)
@@ -38,10 +38,10 @@ const change = async (id: number, edit: (thread: Thread) => void): Promise<Threa
   return thread
 }
 
-/** Sets a title that was chosen on this device, and tells the thread's room. Titles that arrive by sync aren't told. */
+/** Sets a title that was chosen on this device, and publishes it in the thread's room, unlike titles that arrive by sync. */
 export const giveTitle = (thread: Thread, title: string) => {
   thread.title = title
-  services.coop?.tellTitle(thread)
+  services.coop?.publishTitle(thread)
 }
 
 /** Changes the title or the description. An empty title is ignored. */
@@ -77,14 +77,14 @@ const COLOURS = ['#7c6ff7', '#3a9b8e', '#c79a3a', '#4a7ab0', '#c17a3a', '#d6688a
 /** Creates a project folder, even if there is one of the same name. */
 export const createFolder = (name: string, icon = FOLDER_ICONS[0]): Folder => {
   const color = COLOURS[state.folders.length % COLOURS.length]
-  let made = Date.now()
-  while (folderById(`f_${made}`)) made++
-  const folder = { id: `f_${made}`, name, icon, color, updatedTs: now() }
+  let createdAt = Date.now()
+  while (folderById(`f_${createdAt}`)) createdAt++
+  const folder = { id: `f_${createdAt}`, name, icon, color, updatedTs: now() }
   void changeFolders(folders => (folders.some(({ id }) => id === folder.id) ? folders : [...folders, folder]))
   return folder
 }
 
-export const favourThread = (id: number, fav: boolean) =>
+export const favouriteThread = (id: number, fav: boolean) =>
   change(id, thread => {
     thread.fav = fav
   })
@@ -95,7 +95,7 @@ export const pinThread = async (id: number, pinned: boolean) => {
     thread.pinned = pinned
   }
   const thread = await change(id, pin)
-  if (thread && state.cards.length) await allRead()
+  if (thread && state.cards.length) await loadAllThreads()
   const other = thread && acharParDe(thread)
   if (other && !!other.pinned !== pinned) await change(other.id, pin)
   return thread
@@ -110,7 +110,7 @@ export const archiveThread = async (id: number, archived: boolean) => {
     else addLog(thread, 'restore', 'Thread restaurada')
   })
   if (archived && thread && state.activeThreadId === thread.id) {
-    deactivate()
+    deactivateThread()
     redraw()
   }
   return thread
@@ -119,7 +119,7 @@ export const archiveThread = async (id: number, archived: boolean) => {
 /** Deletes a thread for good, here and in the cloud. Its private branch stays. */
 export const removeThread = async (id: number) => {
   // If the thread is a private branch, its origin has to be loaded.
-  await allRead()
+  await loadAllThreads()
   // Another device or window may have deleted the thread meanwhile.
   const thread = threadById(id)
   if (!thread) return undefined
@@ -130,9 +130,9 @@ export const removeThread = async (id: number) => {
   }
   removals.tell(thread)
   forgetDraft(id)
-  const gone = [takeFromCloud(thread), dropThread(thread)]
-  if (state.activeThreadId === id) deactivate()
+  const deletions = [deleteFromCloud(thread), removeThreadFromDevice(thread)]
+  if (state.activeThreadId === id) deactivateThread()
   redraw()
-  await Promise.all(gone)
+  await Promise.all(deletions)
   return thread
 }

@@ -17,16 +17,16 @@ const TOPICS: [string, string][] = [
 ]
 
 const topics = TOPICS.map(([tag, words]) => {
-  const found = words.split(', ').map(word => {
+  const patterns = words.split(', ').map(word => {
     const text = word.replace('*', '').replaceAll('+', '\\+')
     return word.endsWith('*') ? text : `${text}(?![a-z0-9_])`
   })
-  return { tag, words: new RegExp(`(?<![a-z0-9_])(?:${found.join('|')})`) }
+  return { tag, words: new RegExp(`(?<![a-z0-9_])(?:${patterns.join('|')})`) }
 })
 
 /** Tags a thread with its mode and at most one topic, in the person's language, up to six tags. The caller saves. */
-export const autoTagThread = (thread: Thread, asked: string, answered = '', mode: keyof typeof MODE_TAGS) => {
-  const text = `${asked} ${answered}`.toLowerCase()
+export const autoTagThread = (thread: Thread, prompt: string, answer = '', mode: keyof typeof MODE_TAGS) => {
+  const text = `${prompt} ${answer}`.toLowerCase()
   for (const name of [MODE_TAGS[mode], topics.find(topic => topic.words.test(text))?.tag]) {
     if (!name || thread.tags.length >= 6) continue
     const tag = t(name)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { state } from '../kernel/state'
 import { acharParDe, corDoPar, hexParaRgba, privateCopy } from './branch'
-import { type ChatMessage, closeMessage, openMessage } from './message'
+import { beginWriting, type ChatMessage, endWriting } from './message'
 import { wholeThread } from './thread'
 
 test('a private branch starts with a copy of the conversation, and shares no objects with it', () => {
@@ -25,11 +25,11 @@ test('a private branch starts with a copy of the conversation, and shares no obj
 
 test('an unfinished reply is copied to the branch as an interrupted message with its own id', () => {
   const reply: ChatMessage = { mid: 'a', role: 'ai', content: 'Metade' }
-  openMessage(reply, () => ({ ...reply, failure: 'Interrompida' }))
+  beginWriting(reply, () => ({ ...reply, failure: 'Interrompida' }))
   const [copy] = privateCopy(wholeThread({ id: 1, messages: [reply] })).messages
   expect(copy).toMatchObject({ content: 'Metade', failure: 'Interrompida' })
   expect(copy.mid).not.toBe('a')
-  closeMessage(reply)
+  endWriting(reply)
 })
 
 test('an origin and its private branch find each other by code and share a colour', () => {

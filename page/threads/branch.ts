@@ -1,11 +1,11 @@
 import { now } from '../kernel/clock'
-import { sure, tell } from '../kernel/dialog'
+import { askConfirmation, showAlert } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { state } from '../kernel/state'
-import { type Listed, shownCode } from './cards'
+import { type ListedThread, shownCode } from './cards'
 import { threadCode } from './code'
-import { aboutBranch, needsKind, setThreadKind } from './kind'
-import { allRead } from './load'
+import { branchLabels, needsKind, setThreadKind } from './kind'
+import { loadAllThreads } from './load'
 import { type ChatMessage, newMessage, storedForm } from './message'
 import { continueThread, makeThread } from './open'
 import { addThread, saveThread } from './store'
@@ -29,7 +29,7 @@ export const hexParaRgba = (hex: string, alpha: number) => {
 }
 
 /** The colour that an origin (solid) and its private branch (translucent) share. It is derived from the origin's code. */
-export const corDoPar = (thread: Listed): string | null => {
+export const corDoPar = (thread: ListedThread): string | null => {
   if (!thread.branchOf && !thread.privateBranch) return null
   const key = thread.branchOf?.code ?? shownCode(thread)
   let hash = 0
@@ -46,7 +46,7 @@ const copyOf = (message: ChatMessage) => {
 
 /** Creates a Vault thread with a copy of the conversation. Later changes in one don't affect the other. */
 export const privateCopy = (origin: Thread): Thread => {
-  const { desc, tag } = aboutBranch()
+  const { desc, tag } = branchLabels()
   // The model only gets the end of a long conversation, and this summary of the rest.
   const memory = origin.autoResumo && { autoResumo: structuredClone(origin.autoResumo) }
   return makeThread({
@@ -77,7 +77,7 @@ export const oferecerRamoPrivado = async (origin: Thread) => {
   const text = t(
     'Esta thread é Sincronizada: o que for escrito aqui vai para a nuvem.\n\nCriar um RAMO PRIVADO vinculado a ela?\n\n• Usa a IA local e fica só neste aparelho\n• Leva uma cópia da conversa até aqui, para a IA local ter contexto\n• A thread original continua Sincronizada, intacta\n\nAtenção: o ramo NÃO tem cópia na nuvem. Se este aparelho se perder, o conteúdo dele se perde junto.',
   )
-  if (!(await sure(text, t('Criar ramo privado'))) || !state.threads.includes(origin)) return
+  if (!(await askConfirmation(text, t('Criar ramo privado'))) || !state.threads.includes(origin)) return
   // Without any prompt yet, the thread itself can become private.
   if (needsKind(origin)) return setThreadKind(origin, 'cofre')
   continueThread(criarRamoPrivado(origin).id)
@@ -85,10 +85,10 @@ export const oferecerRamoPrivado = async (origin: Thread) => {
 
 /** Opens a thread's private branch or origin, or says why it isn't on this device. */
 export const abrirVinculo = async (code: string, target: 'origem' | 'ramo') => {
-  await allRead()
+  await loadAllThreads()
   const thread = acharThreadPorCodigo(code)
   if (thread) return continueThread(thread.id)
-  void tell(
+  void showAlert(
     target === 'origem'
       ? t(
           'A thread de origem foi removida.\n\nEste ramo continua aqui, com o conteúdo intacto — ele nunca dependeu da origem para existir.',

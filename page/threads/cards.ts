@@ -6,7 +6,7 @@ import { ready } from './device'
 import { type LogEntry, type Thread, threadById, threadDateMs } from './thread'
 
 /** The fields that a card copies from its thread. */
-const SHOWN = [
+const CARD_FIELDS = [
   'id',
   'title',
   'givenTitle',
@@ -27,7 +27,7 @@ const SHOWN = [
 ] as const
 
 /** Represents a thread in lists until that is loaded. It has no messages, so it can't be saved or synced by mistake. */
-interface Card extends Pick<Thread, (typeof SHOWN)[number]> {
+interface Card extends Pick<Thread, (typeof CARD_FIELDS)[number]> {
   /** When somebody last wrote in the thread, in ms; null if unknown. */
   date: number | null
   /** The number of messages. */
@@ -37,22 +37,22 @@ interface Card extends Pick<Thread, (typeof SHOWN)[number]> {
 }
 
 const cardOf = (thread: Thread) => ({
-  ...Object.fromEntries(SHOWN.map(field => [field, thread[field]])),
+  ...Object.fromEntries(CARD_FIELDS.map(field => [field, thread[field]])),
   date: threadDateMs(thread),
   count: thread.messages.length,
   log: thread.logs.at(-1),
 })
 
 /** A thread in a list: the thread itself, or its card until it is loaded. */
-export type Listed = Thread | Card
+export type ListedThread = Thread | Card
 
-export const isWhole = (one: Listed): one is Thread => 'messages' in one
+export const isLoaded = (one: ListedThread): one is Thread => 'messages' in one
 
-export const dateOf = (one: Listed) => (isWhole(one) ? threadDateMs(one) : (one.date ?? Number.NaN))
-export const shownCode = (one: Listed) => (isWhole(one) ? threadCode(one) : (one.code ?? ''))
-export const countOf = (one: Listed) => (isWhole(one) ? one.messages.length : one.count)
-export const countText = (n: number) => (n === 1 ? t('1 mensagem') : t('{n} mensagens', { n }))
-export const lastLogOf = (one: Listed) => (isWhole(one) ? one.logs.at(-1) : one.log)
+export const dateOf = (one: ListedThread) => (isLoaded(one) ? threadDateMs(one) : (one.date ?? Number.NaN))
+export const shownCode = (one: ListedThread) => (isLoaded(one) ? threadCode(one) : (one.code ?? ''))
+export const messageCountOf = (one: ListedThread) => (isLoaded(one) ? one.messages.length : one.count)
+export const messageCountText = (n: number) => (n === 1 ? t('1 mensagem') : t('{n} mensagens', { n }))
+export const lastLogOf = (one: ListedThread) => (isLoaded(one) ? one.logs.at(-1) : one.log)
 
 declare module '../kernel/state' {
   interface State {
@@ -63,13 +63,13 @@ declare module '../kernel/state' {
 accountState(() => ({ cards: [] }))
 
 /** All threads of the account, for lists. */
-export const listedThreads = (): Listed[] =>
+export const listedThreads = (): ListedThread[] =>
   state.cards.length ? [...state.threads, ...state.cards.filter(({ id }) => !threadById(id))] : state.threads
 
 const keyOf = () => `pendrel-cards:${state.currentUser?.userId}`
 
 /** Loads the cards of the last visit. Resolves to whether there are any. */
-export const recallCards = async (): Promise<boolean> => {
+export const restoreCards = async (): Promise<boolean> => {
   const key = keyOf()
   try {
     const cards = JSON.parse((await storage.get(key))?.value ?? '[]')
@@ -81,27 +81,26 @@ export const recallCards = async (): Promise<boolean> => {
   return state.cards.length > 0
 }
 
-/** In ms. */
-const DEBOUNCE = 2000
+const DEBOUNCE_MS = 2000
 let timer: ReturnType<typeof setTimeout> | undefined
-let kept = ''
+let storedCards = ''
 
 /** Stores the cards for the next start. They are derived from the threads, so losing them does no harm. */
-const keepCards = () => {
+const storeCards = () => {
   clearTimeout(timer)
   timer = undefined
   if (!ready() || state.isDeviceFull) return
   const text = JSON.stringify(state.threads.map(cardOf))
-  if (text === kept) return
-  kept = text
+  if (text === storedCards) return
+  storedCards = text
   storage.set(keyOf(), text).catch(error => console.warn('[Velmora] Cartões não guardados:', error))
 }
 
 /** Stores the cards once the browser is idle. */
-export const keepCardsLater = () => {
+export const storeCardsWhenIdle = () => {
   clearTimeout(timer)
-  timer = setTimeout(() => requestIdleCallback(keepCards, { timeout: 10_000 }), DEBOUNCE)
+  timer = setTimeout(() => requestIdleCallback(storeCards, { timeout: 10_000 }), DEBOUNCE_MS)
 }
 
 /** Stores cards that are still waiting, since the page may close. */
-export const keepCardsNow = () => timer && keepCards()
+export const storeCardsNow = () => timer && storeCards()

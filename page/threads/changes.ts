@@ -1,55 +1,57 @@
-import { absent, printOf } from '../../common/print'
+import { hashOf, isAbsent } from '../../common/hash'
 import { now } from '../kernel/clock'
 import { type ChatMessage, newMessage } from './message'
 import { isVault, type Thread } from './thread'
 
 /** Fields that are merged by rules of their own, or belong to this device's copy alone. */
-const APART = new Set(['id', 'bornId', 'syncId', 'messages', 'removed', 'updatedTs', 'sentTs', 'unsent'])
+const SPECIAL_FIELDS = new Set(['id', 'bornId', 'syncId', 'messages', 'removed', 'updatedTs', 'sentTs', 'unsent'])
 
 /** The fields that are merged simply by taking one copy's value. */
 export const plainFields = (one: Partial<Thread>, other: Partial<Thread>) =>
-  [...new Set([...Object.keys(one), ...Object.keys(other)])].filter(field => !APART.has(field))
+  [...new Set([...Object.keys(one), ...Object.keys(other)])].filter(field => !SPECIAL_FIELDS.has(field))
 
 /** When a message was last changed. Of two versions, the later one wins. */
-export const clockOf = ({ changedTs, ts }: ChatMessage) => changedTs ?? ts ?? 0
+export const changeTimeOf = ({ changedTs, ts }: ChatMessage) => changedTs ?? ts ?? 0
 
 /** Whether two values are equal once stored: null equals absent, and the order of keys doesn't matter. */
-export const same = (one: unknown, other: unknown): boolean => {
-  if (one === other || (absent(one) && absent(other))) return true
+export const isEqual = (one: unknown, other: unknown): boolean => {
+  if (one === other || (isAbsent(one) && isAbsent(other))) return true
   if (typeof one !== 'object' || typeof other !== 'object' || !one || !other) return false
   if (Array.isArray(one) !== Array.isArray(other)) return false
   const [a, b] = [one, other] as Record<string, unknown>[]
-  return Object.keys(a).every(key => same(a[key], b[key])) && Object.keys(b).every(key => key in a || absent(b[key]))
+  return (
+    Object.keys(a).every(key => isEqual(a[key], b[key])) && Object.keys(b).every(key => key in a || isAbsent(b[key]))
+  )
 }
 
 /** The fields that differ from those of an earlier copy, with the hashes of their earlier values. */
 export const changedFields = (thread: Partial<Thread>, before: Partial<Thread>): Record<string, string> => {
-  const changed = plainFields(thread, before).filter(field => !same(thread[field], before[field]))
-  return Object.fromEntries(changed.map(field => [field, printOf(before[field])]))
+  const changed = plainFields(thread, before).filter(field => !isEqual(thread[field], before[field]))
+  return Object.fromEntries(changed.map(field => [field, hashOf(before[field])]))
 }
 
-export const hiddenClockOf = ({ inactiveTs = 0 }: ChatMessage) => inactiveTs
+export const hidingTimeOf = ({ inactiveTs = 0 }: ChatMessage) => inactiveTs
 
-const saysSame = (one: ChatMessage, other: ChatMessage) =>
-  same({ ...one, inactive: null, inactiveTs: null }, { ...other, inactive: null, inactiveTs: null })
+const hasSameContent = (one: ChatMessage, other: ChatMessage) =>
+  isEqual({ ...one, inactive: null, inactiveTs: null }, { ...other, inactive: null, inactiveTs: null })
 
 /** A changed message gets a later time than its last version, even if this device's clock is slow. */
-const stampWords = (message: ChatMessage, was: ChatMessage) => {
-  if (!saysSame(message, was)) message.changedTs = Math.max(now(), clockOf(was) + 1)
+const stampContent = (message: ChatMessage, earlier: ChatMessage) => {
+  if (!hasSameContent(message, earlier)) message.changedTs = Math.max(now(), changeTimeOf(earlier) + 1)
 }
-const stampHiding = (message: ChatMessage, was: ChatMessage) => {
-  if (!same(message.inactive, was.inactive)) message.inactiveTs = Math.max(now(), hiddenClockOf(was) + 1)
+const stampHiding = (message: ChatMessage, earlier: ChatMessage) => {
+  if (!isEqual(message.inactive, earlier.inactive)) message.inactiveTs = Math.max(now(), hidingTimeOf(earlier) + 1)
 }
 
 /** Sets the time of the messages that this window has changed, before they are merged with what another one has stored. */
 export const stampChanges = (thread: Thread, stored: Thread) => {
-  const old = new Map(stored.messages.map(message => [message.mid, message]))
+  const earlierMessages = new Map(stored.messages.map(message => [message.mid, message]))
   for (const message of thread.messages) {
-    const was = old.get(message.mid)
-    if (!was) continue
+    const earlier = earlierMessages.get(message.mid)
+    if (!earlier) continue
     // If the times differ, the other window has changed the message.
-    if (clockOf(message) === clockOf(was)) stampWords(message, was)
-    if (hiddenClockOf(message) === hiddenClockOf(was)) stampHiding(message, was)
+    if (changeTimeOf(message) === changeTimeOf(earlier)) stampContent(message, earlier)
+    if (hidingTimeOf(message) === hidingTimeOf(earlier)) stampHiding(message, earlier)
   }
 }
 
@@ -58,29 +60,29 @@ export const stampChanges = (thread: Thread, stored: Thread) => {
  * each deleted one, and in `unsent` what the cloud lacks. So after a change, a thread only has to be saved.
  */
 export const noteChanges = (thread: Thread, before: Thread) => {
-  const old = new Map(before.messages.map(message => [message.mid, message]))
+  const earlierMessages = new Map(before.messages.map(message => [message.mid, message]))
   const present = new Set<string>()
   const messages = new Set(thread.unsent?.messages)
   for (const message of thread.messages) {
     // Two messages with the same `mid` would be merged into one.
     if (!message.mid || present.has(message.mid)) message.mid = newMessage({ role: message.role }).mid
     present.add(message.mid)
-    const was = old.get(message.mid)
-    if (was && !message.isStreaming && same(message, was)) continue
+    const earlier = earlierMessages.get(message.mid)
+    if (earlier && !message.isStreaming && isEqual(message, earlier)) continue
     messages.add(message.mid)
-    if (!was) continue
-    if (clockOf(message) <= clockOf(was)) stampWords(message, was)
-    if (hiddenClockOf(message) <= hiddenClockOf(was)) stampHiding(message, was)
+    if (!earlier) continue
+    if (changeTimeOf(message) <= changeTimeOf(earlier)) stampContent(message, earlier)
+    if (hidingTimeOf(message) <= hidingTimeOf(earlier)) stampHiding(message, earlier)
   }
   for (const message of before.messages) {
-    if (present.has(message.mid) || (thread.removed?.[message.mid] ?? -1) >= clockOf(message)) continue
-    thread.removed = { ...thread.removed, [message.mid]: Math.max(now(), clockOf(message)) }
+    if (present.has(message.mid) || (thread.removed?.[message.mid] ?? -1) >= changeTimeOf(message)) continue
+    thread.removed = { ...thread.removed, [message.mid]: Math.max(now(), changeTimeOf(message)) }
     thread.unsent ??= {}
   }
   const fields = { ...changedFields(thread, before), ...thread.unsent?.fields }
   const apart = thread.unsent?.apart || isVault(thread)
   if (!thread.unsent && !messages.size && !Object.keys(fields).length) return
-  const isKnown = thread.sentTs || thread.unsent?.fields
+  const mayBeInCloud = thread.sentTs || thread.unsent?.fields
   // A thread that the cloud never had is uploaded whole, and a Vault thread not at all.
-  thread.unsent = isKnown && !apart ? { messages: [...messages], fields } : apart ? { apart } : {}
+  thread.unsent = mayBeInCloud && !apart ? { messages: [...messages], fields } : apart ? { apart } : {}
 }

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { codeOf, threadCode } from './code'
+import { shortHash, threadCode } from './code'
 import { wholeThread } from './thread'
 
 test('a code is the beginning of the hash in base 36, filled up to six characters', () => {
-  expect(codeOf('abc')).toBe('7AIGAZ')
-  expect(codeOf('')).toHaveLength(6)
+  expect(shortHash('abc')).toBe('7AIGAZ')
+  expect(shortHash('')).toHaveLength(6)
 })
 
 test('two devices give the same code to a thread that they share, and keep one that was given before', () => {

@@ -2,7 +2,7 @@ import { storeThread } from './store'
 import type { Thread } from './thread'
 
 /** Six characters for a text: its 32-bit FNV-1a hash in base 36. */
-export const codeOf = (text: string) => {
+export const shortHash = (text: string) => {
   let hash = 2166136261
   for (let at = 0; at < text.length; at++) hash = Math.imul(hash ^ text.charCodeAt(at), 16777619)
   return (hash >>> 0).toString(36).toUpperCase().padEnd(6, '0').slice(0, 6)
@@ -14,7 +14,7 @@ export const codeOf = (text: string) => {
  */
 export const threadCode = (thread: Thread): string => {
   if (!thread.code) {
-    thread.code = codeOf(thread.syncId || Math.random().toString(36).slice(2) + Date.now())
+    thread.code = shortHash(thread.syncId || Math.random().toString(36).slice(2) + Date.now())
     if (!thread.syncId) void storeThread(thread)
   }
   return thread.code

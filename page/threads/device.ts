@@ -1,8 +1,8 @@
-import { newNotice } from '../../common/notice'
+import { newEvent } from '../../common/event'
 import { t } from '../kernel/language'
-import { coopToast } from '../kernel/notice'
 import { accountState, state } from '../kernel/state'
 import { storage } from '../kernel/storage'
+import { coopToast } from '../kernel/toast'
 
 declare module '../kernel/state' {
   interface State {
@@ -17,51 +17,51 @@ export const storageKey = (
   base: 'pendrel-threads' | 'pendrel-remains' | 'pendrel-settings' | 'pendrel-folders' | 'pendrel-code',
 ) => `${base}:${state.currentUser?.userId ?? ''}`
 
-const windows = 'BroadcastChannel' in globalThis ? new BroadcastChannel('velmora') : null
+const windowChannel = 'BroadcastChannel' in globalThis ? new BroadcastChannel('velmora') : null
 
 /** What a window tells the others after a write: the keys of the records. */
-type News = { keys: string[] }
+type WriteEvent = { keys: string[] }
 
 /** Calls back when another window has written. */
-export const onNews = (heard: (news: News) => void) => {
-  if (windows) windows.onmessage = ({ data }: MessageEvent<News>) => heard(data)
-  // On a full device, records go to local storage, where this window may find them only after the news has come.
+export const onOtherWindowWrite = (callback: (event: WriteEvent) => void) => {
+  if (windowChannel) windowChannel.onmessage = ({ data }: MessageEvent<WriteEvent>) => callback(data)
+  // On a full device, records go to local storage, where they may arrive later than the message about them.
   globalThis.addEventListener?.('storage', ({ key, newValue }) => {
-    if (newValue !== null && key?.startsWith('pendrel-')) heard({ keys: [key] })
+    if (newValue !== null && key?.startsWith('pendrel-')) callback({ keys: [key] })
   })
 }
 
-let complained = 0
+let noticeShownAt = 0
 
 /** Suppresses the notice about failed writes for 10 seconds. */
-export const hush = () => {
-  complained = Date.now()
+export const muteWriteNotice = () => {
+  noticeShownAt = Date.now()
 }
 
-export const failed = (error: unknown) => {
+export const reportWriteFailure = (error: unknown) => {
   console.error('Storage save error:', error)
-  if (Date.now() - complained < 10_000) return
-  hush()
+  if (Date.now() - noticeShownAt < 10_000) return
+  muteWriteNotice()
   coopToast(t('Não foi possível salvar neste aparelho. Libere espaço e tente de novo; não feche esta janela.'))
 }
 
-const writings = newNotice()
+const writings = newEvent()
 
 /** Calls back whenever this window has written records. */
 export const onWritten = writings.on
 
 /**
- * Replaces records as `storage.change` does, and tells the other windows about those in `news`. Resolves to whether the device
- * took them; if not, the person is told.
+ * Replaces records as `storage.change` does, and tells the other windows that `announcedKeys` have changed. Resolves to whether
+ * the device took them; if not, the person is told.
  */
-export const write = async (keys: string[], change: Parameters<typeof storage.change>[1], news = keys) => {
+export const write = async (keys: string[], change: Parameters<typeof storage.change>[1], announcedKeys = keys) => {
   try {
     await storage.change(keys, change)
-    windows?.postMessage({ keys: news } satisfies News)
+    windowChannel?.postMessage({ keys: announcedKeys } satisfies WriteEvent)
     writings.tell()
     return true
   } catch (error) {
-    failed(error)
+    reportWriteFailure(error)
     return false
   }
 }
@@ -69,7 +69,7 @@ export const write = async (keys: string[], change: Parameters<typeof storage.ch
 /** Whether all threads of the signed-in account are loaded. */
 export const ready = () => state.currentUser != null && state.loadedFor === state.currentUser.userId
 
-export const parsed = <T>(key: string, value: string): T | undefined => {
+export const parseRecord = <T>(key: string, value: string): T | undefined => {
   try {
     return JSON.parse(value)
   } catch (error) {

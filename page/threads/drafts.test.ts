@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { changeDraft, draftOf, keepTyped, takeDraft } from './drafts'
+import { changeDraft, draftOf, openDraft, saveTypedText } from './drafts'
 
 const database = vi.hoisted(() => new Map<string, string>())
 vi.mock('../kernel/storage', () => ({
@@ -16,15 +16,15 @@ test('a window in which nobody typed does not overwrite the draft of another win
     setItem: (key: string, value: string) => stored.set(key, value),
   })
   const typedElsewhere = () => stored.set('velmora-drafts', JSON.stringify({ 1: 'elsewhere' }))
-  takeDraft(1)
+  openDraft(1)
   typedElsewhere()
-  keepTyped(1, '')
+  saveTypedText(1, '')
   expect(draftOf(1).text).toBe('elsewhere')
-  keepTyped(1, 'here')
+  saveTypedText(1, 'here')
   expect(draftOf(1).text).toBe('here')
   // The prompt was sent, and the same text is typed again.
-  keepTyped(1, '')
-  keepTyped(1, 'here')
+  saveTypedText(1, '')
+  saveTypedText(1, 'here')
   expect(draftOf(1).text).toBe('here')
   vi.unstubAllGlobals()
 })
@@ -54,7 +54,7 @@ test('drafts that do not fit into local storage last until the page closes', () 
   })
   changeDraft(1, { text: 'one' })
   changeDraft(2, { text: 'two' })
-  expect([takeDraft(1), takeDraft(2)]).toEqual(['one', 'two'])
+  expect([openDraft(1), openDraft(2)]).toEqual(['one', 'two'])
   vi.unstubAllGlobals()
 })
 
@@ -67,7 +67,7 @@ test('drafts survive when the browser is killed before local storage reaches the
   const start = async () => {
     vi.resetModules()
     const drafts = await import('./drafts')
-    await drafts.recallDrafts()
+    await drafts.restoreDrafts()
     return drafts
   }
   const { changeDraft } = await start()

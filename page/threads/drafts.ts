@@ -1,5 +1,5 @@
-import { parsed } from '../../common/json'
-import { isOlder, keep, kept, timeAfter } from '../kernel/kept'
+import { parseJson } from '../../common/json'
+import { isLocalOlder, nextChangeTime, readLocal, writeLocal } from '../kernel/local-storage'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 
@@ -13,22 +13,22 @@ export interface Draft {
 /** A thread's id, or null for the start screen. */
 type Place = number | null
 
-export const DRAFTS = 'velmora-drafts'
+export const DRAFTS_KEY = 'velmora-drafts'
 
-type More = Omit<Draft, 'text'>
+type OtherFields = Omit<Draft, 'text'>
 
 /** Each draft's text by its key, and its other fields under that key with a "+", since older versions expect only texts. */
-type Drafts = Record<string, string | More>
+type Drafts = Record<string, string | OtherFields>
 
 /** All drafts, while local storage refuses them. */
-let refused: Drafts | null = null
+let unstoredDrafts: Drafts | null = null
 let read = { json: '', drafts: {} as Drafts }
 
 const drafts = (): Drafts => {
-  if (refused) return refused
-  const json = kept(DRAFTS) ?? '{}'
+  if (unstoredDrafts) return unstoredDrafts
+  const json = readLocal(DRAFTS_KEY) ?? '{}'
   if (json === read.json) return read.drafts
-  read = { json, drafts: parsed<Drafts>(json) ?? {} }
+  read = { json, drafts: parseJson<Drafts>(json) ?? {} }
   return read.drafts
 }
 
@@ -37,7 +37,7 @@ const keyOf = (place: Place) => String(place ?? `start:${state.currentUser?.user
 export const draftOf = (place: Place): Draft => {
   const key = keyOf(place)
   const { [key]: text = '', [`${key}+`]: more } = drafts()
-  return { text: text as string, ...(more as More) }
+  return { text: text as string, ...(more as OtherFields) }
 }
 
 const isFilled = (value: unknown) =>
@@ -46,9 +46,9 @@ const isFilled = (value: unknown) =>
 export const hasDraft = (place: Place) => Object.values(draftOf(place)).some(isFilled)
 
 /** The key for the time of the last change. */
-const TIME = 'velmora-drafts-changes'
+const CHANGED_KEY = 'velmora-drafts-changes'
 /** The key of a copy in the browser's database, which writes to disk at once. Local storage may take a minute. */
-const COPY = 'pendrel-drafts'
+const COPY_KEY = 'pendrel-drafts'
 
 interface Copy {
   /** The time of the last change. */
@@ -56,26 +56,27 @@ interface Copy {
   drafts: Drafts
 }
 
-const keepAll = ({ changes, drafts }: Copy) => {
-  refused = keep(DRAFTS, JSON.stringify(drafts)) && keep(TIME, `${changes}`) ? null : drafts
+const storeLocally = ({ changes, drafts }: Copy) => {
+  unstoredDrafts =
+    writeLocal(DRAFTS_KEY, JSON.stringify(drafts)) && writeLocal(CHANGED_KEY, `${changes}`) ? null : drafts
 }
 
-const write = (place: Place, text: string, more: More) => {
+const write = (place: Place, text: string, more: OtherFields) => {
   const key = keyOf(place)
-  const { [key]: _, [`${key}+`]: __, ...all } = drafts()
-  if (isFilled(text)) all[key] = text
-  if (Object.keys(more).length) all[`${key}+`] = more
-  const copy = { changes: timeAfter(TIME), drafts: all }
-  keepAll(copy)
+  const { [key]: _, [`${key}+`]: __, ...others } = drafts()
+  if (isFilled(text)) others[key] = text
+  if (Object.keys(more).length) others[`${key}+`] = more
+  const copy = { changes: nextChangeTime(CHANGED_KEY), drafts: others }
+  storeLocally(copy)
   // If that fails, the drafts are still in local storage.
-  storage.set(COPY, JSON.stringify(copy)).catch(() => {})
+  storage.set(COPY_KEY, JSON.stringify(copy)).catch(() => {})
 }
 
 /** Restores the drafts from the copy if that is newer: a browser that was killed has lost the latest changes in local storage. */
-export const recallDrafts = async () => {
-  const copy = await storage.get(COPY)
-  const found = copy && parsed<Copy>(copy.value)
-  if (found && isOlder(TIME, found.changes)) keepAll(found)
+export const restoreDrafts = async () => {
+  const copy = await storage.get(COPY_KEY)
+  const found = copy && parseJson<Copy>(copy.value)
+  if (found && isLocalOlder(CHANGED_KEY, found.changes)) storeLocally(found)
 }
 
 /** Changes a draft, and deletes it if nothing is left in it. */
@@ -87,24 +88,24 @@ export const changeDraft = (place: Place, change: Partial<Draft>) => {
 export const forgetDraft = (place: Place) => hasDraft(place) && write(place, '', {})
 
 /** The draft that is shown in this window, with the text that was last read or stored. */
-let known = { key: '', text: '' }
+let shownDraft = { key: '', text: '' }
 
-export const isShownHere = (place: Place) => known.key === keyOf(place)
+export const isDraftShown = (place: Place) => shownDraft.key === keyOf(place)
 
 /** Returns the draft's text for a thread that is being opened, or for the start screen. */
-export const takeDraft = (place: Place) => {
-  known = { key: keyOf(place), text: draftOf(place).text }
-  return known.text
+export const openDraft = (place: Place) => {
+  shownDraft = { key: keyOf(place), text: draftOf(place).text }
+  return shownDraft.text
 }
 
-const isTyped = (place: Place, text: string) => text !== (isShownHere(place) ? known.text : '')
+const isTyped = (place: Place, text: string) => text !== (isDraftShown(place) ? shownDraft.text : '')
 
 /** Stores the text of the prompt box if it was changed in this window. If not, another window may have stored a later draft. */
-export const keepTyped = (place: Place, text: string) => {
+export const saveTypedText = (place: Place, text: string) => {
   if (!isTyped(place, text)) return
-  known = { key: keyOf(place), text }
+  shownDraft = { key: keyOf(place), text }
   changeDraft(place, { text })
 }
 
 /** Returns what the prompt box shows after another window has changed drafts. A text that was changed here stays. */
-export const followDraft = (place: Place, text: string) => (isTyped(place, text) ? text : takeDraft(place))
+export const refreshedPromptText = (place: Place, text: string) => (isTyped(place, text) ? text : openDraft(place))

@@ -4,7 +4,7 @@ import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
-import { parsed, storageKey, write } from './device'
+import { parseRecord, storageKey, write } from './device'
 
 /** A project of the person's, shown under "Projetos". Threads point to it by its id. */
 export interface Folder {
@@ -65,15 +65,15 @@ export const projectName = (folder?: Folder) => (folder ? folderDisplayName(fold
  * A stored or received folder, with the current name of its icon. All readers have to use this: windows that saw different icons
  * would overwrite each other's folders forever.
  */
-export const readFolder = (folder: Folder): Folder => ({ ...folder, icon: iconeLucide(folder.icon) })
+export const withCurrentIcon = (folder: Folder): Folder => ({ ...folder, icon: iconeLucide(folder.icon) })
 
 /** Parses stored folders. Without any, returns the default ones. */
-const foldersIn = (key: string, text?: string) =>
-  ((text && parsed<Folder[]>(key, text)) || DEFAULT_FOLDERS).map(readFolder)
+const parseFolders = (key: string, text?: string) =>
+  ((text && parseRecord<Folder[]>(key, text)) || DEFAULT_FOLDERS).map(withCurrentIcon)
 
 /** Shows the folders that the device has stored. */
-export const takeFolders = (text?: string) => {
-  state.folders = foldersIn(storageKey('pendrel-folders'), text)
+export const showFolders = (text?: string) => {
+  state.folders = parseFolders(storageKey('pendrel-folders'), text)
 }
 
 /**
@@ -90,11 +90,11 @@ export const changeFolders = async (change: (folders: Folder[]) => Folder[]) => 
   show()
   const { folders } = state
   await write([key], ([before], isUnread) => {
-    const stored = !before && isUnread ? folders : foldersIn(key, before)
+    const stored = !before && isUnread ? folders : parseFolders(key, before)
     return [JSON.stringify(change(stored))]
   })
   if (state.currentUser !== user) return
-  // News from another window may have replaced `state.folders` meanwhile.
+  // Another window's change may have replaced `state.folders` meanwhile.
   show()
   services.sync?.sendSoon()
 }

@@ -1,84 +1,84 @@
-import { onAccount } from '../account/lifetime'
-import { sure } from '../kernel/dialog'
+import { addAccountHooks } from '../account/lifecycle'
+import { askConfirmation } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
-import { keepCardsLater, keepCardsNow, recallCards } from './cards'
+import { restoreCards, storeCardsNow, storeCardsWhenIdle } from './cards'
 import { onWritten, ready } from './device'
-import { DRAFTS, followDraft, recallDrafts } from './drafts'
-import { keepLastWords, takeLastWords } from './last-words'
-import { loadData, loadDocuments, oncePerSignIn, unreadable } from './load'
-import { deactivate, keepPrompt, resumeOpenChat } from './open'
+import { DRAFTS_KEY, refreshedPromptText, restoreDrafts } from './drafts'
+import { loadData, loadFoldersAndSettings, unreadableText, withSharedRun } from './load'
+import { deactivateThread, resumeOpenChat, saveDraft } from './open'
 import { isVault } from './thread'
+import { recoverUnsavedThreads, storeUnsavedThreads } from './unsaved-threads'
 
 /** The person chose to go on without the threads that this device can't read, so they aren't asked again. */
-let goesWithout = false
+let hasSkippedLoading = false
 
 /** Loads the account's threads. If that fails, the person can try again, or go on without them. */
-const load = oncePerSignIn(async () => {
+const load = withSharedRun(async () => {
   const user = state.currentUser
   // Without its draft, a thread may seem unused, and would be removed.
-  await recallDrafts()
-  while (!ready() && !(await loadData()) && !goesWithout) {
+  await restoreDrafts()
+  while (!ready() && !(await loadData()) && !hasSkippedLoading) {
     if (state.currentUser !== user) return
-    const again = await sure(unreadable(), t('Tentar novamente'))
+    const again = await askConfirmation(unreadableText(), t('Tentar novamente'))
     // Signing out closes the dialog.
     if (state.currentUser !== user) return
-    goesWithout = !again
+    hasSkippedLoading = !again
   }
   state.cards = []
-  keepCardsLater()
-  if (ready()) void takeLastWords()
+  storeCardsWhenIdle()
+  if (ready()) void recoverUnsavedThreads()
 })
 
 /** Shows the cards at once, while the threads are being loaded. */
-const recall = async () => {
-  await recallDrafts()
-  const [shown] = await Promise.all([recallCards(), loadDocuments()])
+const restoreThreads = async () => {
+  await restoreDrafts()
+  const [hasCards] = await Promise.all([restoreCards(), loadFoldersAndSettings()])
   const loaded = load()
-  if (shown) return true
+  if (hasCards) return true
   // This device has no cards of the account yet.
   await loaded
   return state.threads.length > 0
 }
 
-onAccount({
+addAccountHooks({
   name: 'threads',
   order: 20,
-  recall,
+  restore: restoreThreads,
   begin: load,
   end() {
-    goesWithout = false
-    deactivate()
+    hasSkippedLoading = false
+    deactivateThread()
   },
 })
 
 // Runs after the chat, which reopens a thread after a reload.
-onAccount({ name: 'start', order: 51, recall: resumeOpenChat, begin: resumeOpenChat })
+addAccountHooks({ name: 'start', order: 51, restore: resumeOpenChat, begin: resumeOpenChat })
 
 addEventListener('storage', ({ key }) => {
-  if (key !== DRAFTS) return
-  state.promptText = followDraft(state.activeThreadId, state.promptText)
+  if (key !== DRAFTS_KEY) return
+  state.promptText = refreshedPromptText(state.activeThreadId, state.promptText)
   redraw()
 })
 
-onWritten(keepCardsLater)
+onWritten(storeCardsWhenIdle)
 
-let isAsked = false
+let hasAskedToPersist = false
 
 /** Private threads exist only here, and a browser that runs out of space deletes what it wasn't asked to keep. */
 onWritten(() => {
-  if (isAsked || !state.threads.some(isVault)) return
-  isAsked = true
+  if (hasAskedToPersist || !state.threads.some(isVault)) return
+  hasAskedToPersist = true
   void navigator.storage?.persist()
 })
 
 const keepAll = () => {
-  keepPrompt()
-  keepCardsNow()
+  saveDraft()
+  storeCardsNow()
 }
 addEventListener('pagehide', keepAll)
-addEventListener('pagehide', keepLastWords)
+addEventListener('pagehide', storeUnsavedThreads)
 addEventListener('visibilitychange', () => document.hidden && keepAll())
 // A title or description is saved when its field loses focus, which a closing page doesn't cause in time.
 addEventListener('beforeunload', () => (document.activeElement as HTMLElement | null)?.blur())

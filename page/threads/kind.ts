@@ -1,18 +1,18 @@
 import type { IconName } from '../kernel/icon'
-import { failure, t } from '../kernel/language'
+import { t, translatedError } from '../kernel/language'
 import { redraw } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
+import { coopToast } from '../kernel/toast'
 import { listLocalModels, normalizarLocalUrl } from '../models/local-server'
 import { cloudProviderId, getCurrentProvider, getProviderById, onCatalogo } from '../models/providers'
 import type { Provider } from '../models/settings'
-import { isWhole, type Listed } from './cards'
-import { holdsFiles } from './files'
+import { isLoaded, type ListedThread } from './cards'
+import { hasAllFiles } from './files'
+import { deleteFromCloud } from './leftovers'
 import { newMessage } from './message'
 import { restoreThreadMode } from './modes'
-import { takeFromCloud } from './remains'
-import { sayIn } from './say'
+import { putMessage } from './put-message'
 import { saveThread } from './store'
 import { activeThread, isVault, type Thread, type ThreadKind } from './thread'
 
@@ -21,10 +21,12 @@ export const needsKind = (thread?: Thread | null) =>
   !!thread && !thread.kind && !thread.messages.some(message => message.role === 'user')
 
 /** Whether the concierge's model may know of a thread: not of a Vault thread, nor of one whose kind is still open. */
-export const isTold = (one: Listed) => (one.kind ? one.kind !== 'cofre' : isWhole(one) && !needsKind(one))
+export const mayConciergeKnow = (one: ListedThread) =>
+  one.kind ? one.kind !== 'cofre' : isLoaded(one) && !needsKind(one)
 
 /** Whether a thread's messages also reach others than its model: people in its room, or tool servers. */
-export const isHeard = (thread?: Thread) => !!thread && (!!services.coop?.coopIsActive(thread) || !!thread.mcpAgentOn)
+export const hasOtherReaders = (thread?: Thread) =>
+  !!thread && (!!services.coop?.coopIsActive(thread) || !!thread.mcpAgentOn)
 
 declare module '../kernel/state' {
   interface State {
@@ -64,46 +66,46 @@ export const applyThreadKind = () => {
 onCatalogo(() => activeThread() && applyThreadKind())
 
 /** Description and tag of a private branch. `setThreadKind` removes them when the branch becomes Synced. */
-export const aboutBranch = () => ({ desc: t('Ramo privado — fica só neste aparelho'), tag: t('privado') })
+export const branchLabels = () => ({ desc: t('Ramo privado — fica só neste aparelho'), tag: t('privado') })
 
 /** Whether nothing of a thread has reached a model or the service's knowledge base. */
-const isUntold = ({ messages }: Thread) => !messages.some(({ role, analysis }) => role === 'user' || analysis)
+const isUnknownToModels = ({ messages }: Thread) => !messages.some(({ role, analysis }) => role === 'user' || analysis)
 
 /**
  * Icon, label and tooltip of a Synced thread. Every change is uploaded at once: only the icon shows that, so that the label
  * doesn't flicker. The label changes when something can't be sent.
  */
-export const synced = (one: Listed): { picture: IconName; words: string; about: string } => {
-  const arrival = isWhole(one) && services.sync?.arrivalOf(one)
-  if (arrival === 'waiting') {
+export const syncBadge = (one: ListedThread): { picture: IconName; words: string; about: string } => {
+  const uploadState = isLoaded(one) && services.sync?.arrivalOf(one)
+  if (uploadState === 'waiting') {
     const about = t('O que há de novo ainda está só neste aparelho')
     return { picture: 'cloud-off', words: t('Não sincronizada'), about }
   }
   const words = t('Sincronizada')
-  if (arrival === 'going')
+  if (uploadState === 'going')
     return { picture: 'cloud-upload', words, about: t('O que há de novo está indo para a nuvem') }
   return { picture: 'cloud', words, about: t('IA na nuvem') }
 }
 
-export const nowPrivate = () => t('Modo Cofre ativado: IA local e privada. Nada sai deste aparelho.')
+export const privateNotice = () => t('Modo Cofre ativado: IA local e privada. Nada sai deste aparelho.')
 
 /**
  * Tells the person that a thread is private now, and removes it from the cloud, unless other devices may need that copy: a prompt
  * was already sent, or only they have the bytes of a file, which they would delete with the thread.
  */
-const takeBack = async (thread: Thread, stored: Promise<unknown>) => {
-  const mayGo = isUntold(thread) && (await holdsFiles(thread))
-  const isThere = thread.sentTs || thread.messages.some(({ analysis }) => analysis)
+const withdrawFromCloud = async (thread: Thread, stored: Promise<unknown>) => {
+  const mayDelete = isUnknownToModels(thread) && (await hasAllFiles(thread))
+  const isInCloud = thread.sentTs || thread.messages.some(({ analysis }) => analysis)
   coopToast(
-    isThere && !mayGo
-      ? `${nowPrivate()} ${t('O que já foi sincronizado continua na sua conta e nos seus outros aparelhos.')}`
-      : nowPrivate(),
+    isInCloud && !mayDelete
+      ? `${privateNotice()} ${t('O que já foi sincronizado continua na sua conta e nos seus outros aparelhos.')}`
+      : privateNotice(),
     undefined,
     thread,
   )
   // Other windows delete the thread when they learn of the removal, unless it is stored as private by then.
   await stored
-  if (mayGo && thread.kind === 'cofre') void takeFromCloud(thread)
+  if (mayDelete && thread.kind === 'cofre') void deleteFromCloud(thread)
 }
 
 export const setThreadKind = (thread: Thread, kind: ThreadKind) => {
@@ -113,7 +115,7 @@ export const setThreadKind = (thread: Thread, kind: ThreadKind) => {
     void services.knowledge?.stopAnalyses(thread)
   }
   if (kind === 'sync' && thread.branchOf) {
-    const { desc, tag } = aboutBranch()
+    const { desc, tag } = branchLabels()
     if (thread.desc === desc) thread.desc = ''
     thread.tags = thread.tags.filter(one => one !== tag)
   }
@@ -126,8 +128,8 @@ export const setThreadKind = (thread: Thread, kind: ThreadKind) => {
   applyThreadKind()
   void services.knowledge?.renderKnowledgeBasePanel()
   if (kind === 'sync') coopToast(t('Thread Sincronizada: usando a IA na nuvem.'), undefined, thread)
-  else if (isNew) coopToast(nowPrivate(), undefined, thread)
-  else void takeBack(thread, stored)
+  else if (isNew) coopToast(privateNotice(), undefined, thread)
+  else void withdrawFromCloud(thread, stored)
 }
 
 /** Whether the person's own model server answers. */
@@ -141,12 +143,12 @@ export const checkLocalServerOnline = async () =>
 /** Why a Vault thread can't send anything now; undefined if the person's own server answers. */
 const whyBlocked = async () => {
   if (!state.LOCAL_LLM_URL) {
-    return failure(
+    return translatedError(
       'Modo Cofre precisa do servidor local. Configure o endereço em Configurações → Servidor local e ligue o Ollama.',
     )
   }
   if (await checkLocalServerOnline()) return
-  return failure(
+  return translatedError(
     'Servidor local offline. Não vou enviar para a nuvem porque esta thread é privada (Modo Cofre). Ligue o Ollama na sua máquina e teste a conexão.',
   )
 }
@@ -156,9 +158,9 @@ const whyBlocked = async () => {
  * undefined if the thread isn't private or the person's own server answers.
  */
 export const enforceThreadChannel = async (thread: Thread) => {
-  const trouble = isVault(thread) && (await whyBlocked())
-  if (!trouble) return
-  const { message: content, words: failureWords } = trouble
-  sayIn(thread, newMessage({ role: 'ai', content, failureWords, isCofreBlock: true }))
+  const blocked = isVault(thread) && (await whyBlocked())
+  if (!blocked) return
+  const { message: content, words: failureWords } = blocked
+  putMessage(thread, newMessage({ role: 'ai', content, failureWords, isCofreBlock: true }))
   return content
 }

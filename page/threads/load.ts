@@ -1,34 +1,34 @@
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
-import { failed, parsed, ready, storageKey } from './device'
-import { takeFolders } from './folder'
-import { readStored, type Stored, stepsKey } from './steps'
-import { adopt, followMissed } from './store'
+import { coopToast } from '../kernel/toast'
+import { parseRecord, ready, reportWriteFailure, storageKey } from './device'
+import { showFolders } from './folder'
+import { readStoredThread, type StoredThread, stepsKey } from './records'
+import { loadMissedChanges, threadFromDevice } from './store'
 import { type Thread, threadById } from './thread'
 import { isVirginThread } from './virgin'
 
 /** Loads the account's folders and settings, which the page needs for its first render. */
-export const loadDocuments = async () => {
+export const loadFoldersAndSettings = async () => {
   const account = state.currentUser?.userId
   const [folders, settings] = [storageKey('pendrel-folders'), storageKey('pendrel-settings')]
   const found = (await Promise.all([storage.all(folders), storage.all(settings)])).flat()
   if (state.currentUser?.userId !== account) return
   const textOf = (key: string) => found.find(one => one.key === key)?.value
-  takeFolders(textOf(folders))
+  showFolders(textOf(folders))
   const text = textOf(settings)
-  services.models?.restoreSettings(text ? parsed<object>(settings, text) : undefined)
+  services.models?.restoreSettings(text ? parseRecord<object>(settings, text) : undefined)
 }
 
 /** How many records are read at a time, and for how many ms that may block the page. */
 const SLICE = 100
-const MAX_BLOCKING = 8
+const MAX_BLOCKING_MS = 8
 
 /** Wraps work so that simultaneous callers share one run. After a sign-out it runs anew, since its results were cleared. */
-export const oncePerSignIn = <Answer>(work: () => Promise<Answer>) => {
+export const withSharedRun = <Answer>(work: () => Promise<Answer>) => {
   const running = new WeakMap<object, Promise<Answer>>()
   return () => {
     const user = state.currentUser ?? {}
@@ -44,18 +44,18 @@ const readThreads = async () => {
   const steps = new Map((await storage.all(stepsKey(prefix))).map(({ key, value }) => [key, value]))
   const threads: Thread[] = []
   let damaged = 0
-  let begun = performance.now()
+  let sliceBegan = performance.now()
   for await (const records of storage.parts(prefix, SLICE)) {
     for (const { key, value } of records) {
-      const thread = adopt(key, value, steps.get(stepsKey(key)))
+      const thread = threadFromDevice(key, value, steps.get(stepsKey(key)))
       if (!thread) damaged++
       // Deletes a thread that was never used, unless another window has just changed it.
       else if (isVirginThread(thread) && !threadById(thread.id))
-        storage.change([key], ([now]) => [now === value ? null : undefined]).catch(failed)
+        storage.change([key], ([now]) => [now === value ? null : undefined]).catch(reportWriteFailure)
       else threads.push(thread)
-      if (performance.now() - begun < MAX_BLOCKING) continue
+      if (performance.now() - sliceBegan < MAX_BLOCKING_MS) continue
       await new Promise(next => setTimeout(next))
-      begun = performance.now()
+      sliceBegan = performance.now()
     }
   }
   return { threads, damaged }
@@ -65,13 +65,13 @@ const read = async (): Promise<boolean> => {
   const user = state.currentUser
   if (!user) return false
   try {
-    if (!state.folders.length) await loadDocuments()
+    if (!state.folders.length) await loadFoldersAndSettings()
     const { threads, damaged } = await readThreads()
     if (state.currentUser !== user) return false
     // Threads that the person has created or opened meanwhile are loaded already, and may have changed.
-    const here = new Map(state.threads.map(thread => [thread.id, thread]))
-    for (const thread of threads) if (!here.has(thread.id)) here.set(thread.id, thread)
-    state.threads = [...here.values()].sort((a, b) => a.id - b.id)
+    const loaded = new Map(state.threads.map(thread => [thread.id, thread]))
+    for (const thread of threads) if (!loaded.has(thread.id)) loaded.set(thread.id, thread)
+    state.threads = [...loaded.values()].sort((a, b) => a.id - b.id)
     state.loadedFor = user.userId
     if (damaged) {
       coopToast(
@@ -79,7 +79,7 @@ const read = async (): Promise<boolean> => {
       )
     }
     redraw()
-    followMissed()
+    loadMissedChanges()
     return true
   } catch (error) {
     console.error('[Velmora] Falha ao ler os dados deste aparelho:', error)
@@ -88,25 +88,25 @@ const read = async (): Promise<boolean> => {
 }
 
 /** Loads the signed-in account's data. Resolves to false if the device can't be read. */
-export const loadData = oncePerSignIn(read)
+export const loadData = withSharedRun(read)
 
-export const unreadable = () =>
+export const unreadableText = () =>
   t(
     'Não foi possível ler seus dados neste aparelho. Nada foi apagado.\n\nFeche outras janelas do Velmora e tente de novo.',
   )
 
 /** Resolves once all threads are loaded. Await it before work that needs all of them. */
-export const allRead = async () => ready() || loadData()
+export const loadAllThreads = async () => ready() || loadData()
 
 /** Loads a single thread while the others are still being loaded. */
-export const bringThread = async (id: number): Promise<Thread | undefined> => {
+export const loadThread = async (id: number): Promise<Thread | undefined> => {
   if (threadById(id) || ready()) return threadById(id)
   const account = state.currentUser?.userId
   const key = `${storageKey('pendrel-threads')}/${id}`
   // If this fails, the thread comes with the others, or the person is asked to try again.
-  const [value, steps] = await readStored(key).catch((): Stored => [])
+  const [value, steps] = await readStoredThread(key).catch((): StoredThread => [])
   if (state.currentUser?.userId !== account || !value || ready()) return threadById(id)
-  const thread = adopt(key, value, steps)
+  const thread = threadFromDevice(key, value, steps)
   if (thread && !state.threads.includes(thread)) state.threads.push(thread)
   return thread
 }

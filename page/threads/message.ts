@@ -1,7 +1,7 @@
-import type { WantedPicture } from '../../common/pictures'
+import type { PictureRequest } from '../../common/pictures'
 import { now } from '../kernel/clock'
-import { type Said, say } from '../kernel/language'
-import { hold, letGo } from './elsewhere'
+import { type Translatable, translate } from '../kernel/language'
+import { holdLock, releaseLock } from './message-locks'
 
 /** A file that went with a prompt. */
 export interface AttachedFile {
@@ -17,10 +17,10 @@ export interface AttachedFile {
 }
 
 /** A phrase of the program in a message's text: `said` stands at the index `at`, and `words` are the same untranslated. */
-export interface OwnWords {
+export interface ProgramPhrase {
   at: number
   said: string
-  words: Said
+  words: Translatable
 }
 
 /** A message of a thread, stored as it is. Only `role` and `mid` are always set. */
@@ -32,7 +32,7 @@ export interface ChatMessage {
   /** Markdown from a model, plain text from a person, HTML if `isHtml` is set. */
   content?: string
   /** The program's phrases in `content`. People in a room get them in their own language. */
-  ownWords?: OwnWords[]
+  ownWords?: ProgramPhrase[]
   /** `content` is a card's HTML. It is sanitised whenever it is shown, so its buttons have `data-act` instead of handlers. */
   isHtml?: boolean
   /** Creation time in ms. Without it, the bubble shows no time. */
@@ -50,7 +50,7 @@ export interface ChatMessage {
   /** Why an answer is incomplete, as people read it below the partial text. If nothing has arrived, `content` is the same. */
   failure?: string
   /** `failure` untranslated. Without it, the text can't be shown in another language. */
-  failureWords?: Said
+  failureWords?: Translatable
   reasoning?: string
   sources?: { title: string; url: string }[]
   /** The sources from the knowledge base that a reply used. Older messages hold plain texts. */
@@ -72,7 +72,7 @@ export interface ChatMessage {
   /** Address of the picture that was generated for this message. It works for 24 hours. */
   genImageUrl?: string
   /** The request for a generated picture. It is set before the picture exists, and stays if that fails. */
-  picture?: WantedPicture
+  picture?: PictureRequest
   taskCard?: boolean
   estrutura?: unknown
   estruturaKey?: string
@@ -89,21 +89,21 @@ export interface ChatMessage {
   [field: string]: unknown
 }
 
-const letters = () => Math.random().toString(36).slice(2, 10).padEnd(8, '0')
+const randomLetters = () => Math.random().toString(36).slice(2, 10).padEnd(8, '0')
 
 export const newMessage = (fields: Omit<ChatMessage, 'mid'>) =>
-  ({ mid: Date.now().toString(36) + letters(), ...fields }) as ChatMessage
+  ({ mid: Date.now().toString(36) + randomLetters(), ...fields }) as ChatMessage
 
 /** A new answer of the assistant, empty unless `fields` say otherwise. */
 export const newAnswer = (fields: Partial<ChatMessage> = {}) =>
   newMessage({ role: 'ai', content: '', ts: now(), ...fields })
 
 /** The fields of a message that is made of plain texts and of phrases of the program, which get translated. */
-export const saying = (...parts: (string | Said)[]) => {
-  const ownWords: OwnWords[] = []
+export const translatableContent = (...parts: (string | Translatable)[]) => {
+  const ownWords: ProgramPhrase[] = []
   let content = ''
   for (const part of parts) {
-    const said = typeof part === 'string' ? part : say(part)
+    const said = typeof part === 'string' ? part : translate(part)
     if (typeof part !== 'string') ownWords.push({ at: content.length, said, words: part })
     content += said
   }
@@ -111,50 +111,53 @@ export const saying = (...parts: (string | Said)[]) => {
 }
 
 /** Translates the program's phrases in a text to the current language. One that isn't found at its place stays as it is. */
-export const sayingAnew = (content: string, ownWords: OwnWords[]) => {
-  const parts: (string | Said)[] = []
+export const retranslate = (content: string, ownWords: ProgramPhrase[]) => {
+  const parts: (string | Translatable)[] = []
   let end = 0
   for (const { at, said, words } of ownWords) {
     if (at < end || !content.startsWith(said, at)) continue
     parts.push(content.slice(end, at), words)
     end = at + said.length
   }
-  return saying(...parts, content.slice(end))
+  return translatableContent(...parts, content.slice(end))
 }
 
 /** Whether an answer failed before any of it arrived. */
 export const hasFailed = ({ failure, content }: Partial<ChatMessage>) => !!failure && failure === content
 
 /** An error. `words` is its message untranslated, if the program wrote it. */
-type Trouble = Pick<Error, 'message'> & { words?: Said }
+type MessageError = Pick<Error, 'message'> & { words?: Translatable }
 
 /** The fields that mark an answer as incomplete. */
-export const cutShort = ({ message, words }: Trouble): Partial<ChatMessage> => ({
+export const incompleteFields = ({ message, words }: MessageError): Partial<ChatMessage> => ({
   failure: message,
   ...(words && { failureWords: words }),
 })
 
 /** The fields of an answer that failed before any of it arrived. */
-export const failed = (trouble: Trouble): Partial<ChatMessage> => ({ content: trouble.message, ...cutShort(trouble) })
+export const failureFields = (error: MessageError): Partial<ChatMessage> => ({
+  content: error.message,
+  ...incompleteFields(error),
+})
 
 /** Why an answer is incomplete, in the current language. */
 export const failureOf = ({ failure, failureWords }: Partial<ChatMessage>) =>
-  failureWords ? say(failureWords) : failure
+  failureWords ? translate(failureWords) : failure
 
 /** The messages that are being written, each with a function that returns its stored form. */
 const unfinished = new WeakMap<ChatMessage, () => ChatMessage>()
 
-/** Marks a message as being written. Until `closeMessage`, `stored()` is what gets stored, in case this window closes. */
-export const openMessage = (message: ChatMessage, stored: () => ChatMessage) => {
+/** Marks a message as being written. Until `endWriting`, `stored()` is what gets stored, in case this window closes. */
+export const beginWriting = (message: ChatMessage, stored: () => ChatMessage) => {
   unfinished.set(message, stored)
-  hold(message)
+  holdLock(message)
   // Not enumerable, so that copies of the message don't have it.
   Object.defineProperty(message, 'isStreaming', { value: true, configurable: true })
 }
 
-export const closeMessage = (message: ChatMessage) => {
+export const endWriting = (message: ChatMessage) => {
   unfinished.delete(message)
-  letGo(message)
+  releaseLock(message)
   delete message.isStreaming
 }
 
@@ -168,7 +171,7 @@ export const replaceFields = <T extends Record<string, unknown>>(record: T, fiel
 }
 
 /** Ends a message that nobody will finish: it takes on its stored form. */
-export const breakOff = (message: ChatMessage) => {
+export const interruptMessage = (message: ChatMessage) => {
   replaceFields(message, storedForm(message))
-  closeMessage(message)
+  endWriting(message)
 }

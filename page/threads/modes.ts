@@ -28,7 +28,7 @@ export const imageSizes = (ratio = state.imageAspectRatio) => IMAGE_FORMATS[rati
 export const getImageRatioSize = (ratio = state.imageAspectRatio, size = state.imageResolution) =>
   imageSizes(ratio).includes(size) ? size : imageSizes(ratio)[0]
 
-const keep = (fields: Partial<Thread>, thread = activeThread()) => {
+const saveFields = (fields: Partial<Thread>, thread = activeThread()) => {
   if (thread) {
     Object.assign(thread, fields)
     void saveThread(thread)
@@ -38,24 +38,24 @@ const keep = (fields: Partial<Thread>, thread = activeThread()) => {
 
 export const onModeChange = (mode: Thread['mode']) => {
   state.currentMode = mode || 'texto'
-  keep({ mode: state.currentMode })
+  saveFields({ mode: state.currentMode })
 }
 
 export const setImageRatio = (ratio: string) => {
   state.imageAspectRatio = ratio
   state.imageResolution = activeThread()?.imageRes ?? ''
-  keep({ imageRatio: ratio })
+  saveFields({ imageRatio: ratio })
 }
 
 export const setImageResolution = (size: string) => {
   state.imageResolution = size
-  keep({ imageRes: size })
+  saveFields({ imageRes: size })
 }
 
 /** Turns the model's reasoning on or off for a thread, or without one for the thread that begins next. */
 export const setTracker = (thread: Thread | undefined, on: boolean) => {
   if (thread === activeThread()) state.trackerEnabled = on
-  keep({ tracker: on }, thread)
+  saveFields({ tracker: on }, thread)
 }
 
 /** Restores the mode and the picture format of the open thread. */

@@ -1,16 +1,16 @@
-import { newNotice } from '../../common/notice'
+import { newEvent } from '../../common/event'
 import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
-import { coopToast, leaveToast } from '../kernel/notice'
 import { showScreen } from '../kernel/screen'
 import { accountState, state } from '../kernel/state'
+import { coopToast, hideToastUnlessAbout } from '../kernel/toast'
 import { cloudProviderId, getCurrentProvider } from '../models/providers'
-import { changeDraft, draftOf, forgetDraft, hasDraft, isShownHere, keepTyped, takeDraft } from './drafts'
+import { changeDraft, draftOf, forgetDraft, hasDraft, isDraftShown, openDraft, saveTypedText } from './drafts'
 import { folderById, folderDisplayName } from './folder'
-import { applyThreadKind, nowPrivate } from './kind'
-import { bringThread } from './load'
+import { applyThreadKind, privateNotice } from './kind'
+import { loadThread } from './load'
 import { newMessage } from './message'
-import { addThread, dropThread, storeThread } from './store'
+import { addThread, removeThreadFromDevice, storeThread } from './store'
 import { dateText, greeting, isVault, newId, type Thread, threadById, wholeThread } from './thread'
 import { isVirginThread } from './virgin'
 
@@ -29,12 +29,12 @@ declare module './drafts' {
   }
 }
 
-const changes = newNotice<[Thread | null]>()
+const changes = newEvent<[Thread | null]>()
 
 /** Calls back whenever another thread was opened, and with null when the open one was closed. */
-export const onThreadChange = changes.on
+export const onActiveThreadChange = changes.on
 
-onThreadChange(leaveToast)
+onActiveThreadChange(hideToastUnlessAbout)
 
 /** Name and self-description of the person. A thread keeps them as they are now, so that its answers keep their tone. */
 const snapshotUserContext = (): Thread['userContext'] =>
@@ -65,41 +65,41 @@ export const makeThread = (fields: Partial<Thread> = {}): Thread => {
 /** Removes unused threads, but only from this device: another one may have a draft for its copy. */
 const discardVirginThreads = (exceptId?: number) => {
   for (const thread of state.threads) {
-    if (thread.id !== exceptId && isVirginThread(thread)) void dropThread(thread)
+    if (thread.id !== exceptId && isVirginThread(thread)) void removeThreadFromDevice(thread)
   }
 }
 
 /** Stores the text of the prompt box as the draft of the open thread, or of the start screen. */
-export const keepPrompt = () => {
+export const saveDraft = () => {
   const { currentUser, activeThreadId: id, promptText } = state
-  if (currentUser && (id == null || threadById(id))) keepTyped(id, promptText)
+  if (currentUser && (id == null || threadById(id))) saveTypedText(id, promptText)
 }
 
-let resting: ReturnType<typeof setTimeout> | undefined
+let draftTimer: ReturnType<typeof setTimeout> | undefined
 
 /** Stores the prompt box's text 300 ms after the last key press, since a window may be killed without an event. */
-export const keepPromptSoon = () => {
-  clearTimeout(resting)
-  resting = setTimeout(keepPrompt, 300)
+export const saveDraftSoon = () => {
+  clearTimeout(draftTimer)
+  draftTimer = setTimeout(saveDraft, 300)
 }
 
 /** Makes this the open thread: what is typed and selected from now on belongs to it. The screen stays the same. */
-export const activate = (thread: Thread) => {
-  keepPrompt()
+export const activateThread = (thread: Thread) => {
+  saveDraft()
   state.activeThreadId = thread.id
   state.currentChatMessages = thread.messages
   state.currentThreadAttachments = thread.attachments
-  state.promptText = takeDraft(thread.id)
+  state.promptText = openDraft(thread.id)
   discardVirginThreads(thread.id)
   applyThreadKind()
   changes.tell(thread)
 }
 
 /** Closes the open thread. */
-export const deactivate = () => {
-  keepPrompt()
+export const deactivateThread = () => {
+  saveDraft()
   if (state.activeThreadId == null) return
-  state.promptText = takeDraft(null)
+  state.promptText = openDraft(null)
   discardVirginThreads()
   state.activeThreadId = null
   state.currentChatMessages = []
@@ -111,11 +111,11 @@ export const deactivate = () => {
 
 const firstMessage = () => newMessage({ role: 'ai', greeting: true, content: greeting() })
 
-const begin = (fields: Partial<Thread>) => {
+const beginThread = (fields: Partial<Thread>) => {
   const thread = makeThread({ ...fields, messages: [firstMessage()] })
   addThread(thread)
   void storeThread(thread)
-  activate(thread)
+  activateThread(thread)
   return thread
 }
 
@@ -123,7 +123,7 @@ const begin = (fields: Partial<Thread>) => {
 export const openNewThread = (folderId?: string | null) => {
   const folder = folderById(folderId ?? state.currentFolder)
   const title = folder ? `${t('Nova Thread')} — ${folderDisplayName(folder)}` : t('Nova Thread')
-  const thread = begin({ title, folder: folder?.id ?? null })
+  const thread = beginThread({ title, folder: folder?.id ?? null })
   showScreen('chat')
   return thread
 }
@@ -139,37 +139,37 @@ export const beginOpenChat = (begunBy: 'prompt' | 'files' = 'prompt') => {
   const isPrivate = getCurrentProvider()?.provider === 'local' && !!cloudProviderId()
   const kind = isPrivate ? 'cofre' : begunBy === 'prompt' ? 'sync' : undefined
   const folder = folderById(state.currentFolder)?.id ?? null
-  state.openChat = begin({ kind, folder, mode, tracker, imageRatio, imageRes })
-  if (isPrivate) coopToast(nowPrivate(), undefined, state.openChat)
+  state.openChat = beginThread({ kind, folder, mode, tracker, imageRatio, imageRes })
+  if (isPrivate) coopToast(privateNotice(), undefined, state.openChat)
   state.promptText = promptText
-  keepPrompt()
+  saveDraft()
   changeDraft(null, { text: '', begun: begunBy === 'files' ? state.openChat.id : undefined })
   return state.openChat
 }
 
 /** Restores the draft of the start screen, or the thread that was begun there by adding files. */
 export const resumeOpenChat = async () => {
-  if (isShownHere(null)) return
+  if (isDraftShown(null)) return
   const user = state.currentUser
   const { begun } = draftOf(null)
-  const thread = begun && hasDraft(begun) ? await bringThread(begun) : undefined
+  const thread = begun && hasDraft(begun) ? await loadThread(begun) : undefined
   if (state.currentUser !== user || state.activeThreadId != null || state.promptText) return
   if (thread && !thread.messages.some(({ role }) => role === 'user')) {
     state.openChat = thread
-    activate(thread)
-  } else state.promptText = takeDraft(null)
+    activateThread(thread)
+  } else state.promptText = openDraft(null)
 }
 
 /**
- * Saves the draft of a thread that was deleted elsewhere. It moves to the thread's `twin`, if there is one, or else to a new
- * thread, together with its files. Returns the thread that takes the place of the deleted one, if any.
+ * Saves the draft of a thread that was deleted elsewhere. It moves to `twin`, another thread with the same `syncId`, or else to a
+ * new thread, together with its files. Returns the thread that takes the place of the deleted one, if any.
  */
 export const moveDraft = (thread: Thread, twin?: Thread): Thread | undefined => {
-  if (state.activeThreadId === thread.id) keepPrompt()
+  if (state.activeThreadId === thread.id) saveDraft()
   if (!hasDraft(thread.id)) return twin
   const draft = draftOf(thread.id)
   const { title, givenTitle, folder, mode } = thread
-  const heir =
+  const successor =
     twin ??
     makeThread({
       title,
@@ -180,18 +180,18 @@ export const moveDraft = (thread: Thread, twin?: Thread): Thread | undefined => 
       attachments: structuredClone(thread.attachments.filter(({ fid }) => draft.files?.includes(fid!))),
       messages: [firstMessage()],
     })
-  if (!hasDraft(heir.id)) changeDraft(heir.id, draft)
+  if (!hasDraft(successor.id)) changeDraft(successor.id, draft)
   forgetDraft(thread.id)
   if (twin) return twin
-  addThread(heir)
-  void storeThread(heir)
-  return heir
+  addThread(successor)
+  void storeThread(successor)
+  return successor
 }
 
 /** Opens a thread in the chat screen, after loading it if needed. Does nothing if there is none with this id. */
 export const continueThread = (id: number) => {
   const thread = threadById(id)
-  if (!thread) return void bringThread(id).then(found => found && continueThread(id))
+  if (!thread) return void loadThread(id).then(found => found && continueThread(id))
   if (!thread.messages.length) {
     // The same `mid` on every device, or the synced thread would get one greeting from each.
     thread.messages.push({
@@ -201,6 +201,6 @@ export const continueThread = (id: number) => {
       content: t('Oi! 👋 Sou o Velmora. Em que posso te ajudar agora?'),
     })
   }
-  activate(thread)
+  activateThread(thread)
   showScreen('chat')
 }

@@ -1,4 +1,4 @@
-import { filled } from '../../common/text'
+import { fillPlaces } from '../../common/text'
 import { now } from '../kernel/clock'
 import { DEFAULT_TITLES, fmtDateTime, t } from '../kernel/language'
 import { accountState, state } from '../kernel/state'
@@ -33,7 +33,7 @@ export interface Unsent {
   /** The `mid`s of new and changed messages. */
   messages?: string[]
   /**
-   * Other changed fields, each with the hash (`printOf`) of what the cloud holds there. A value that was sent but never confirmed
+   * Other changed fields, each with the hash (`hashOf`) of what the cloud holds there. A value that was sent but never confirmed
    * may be there instead: its hash follows after a space.
    */
   fields?: Record<string, string>
@@ -189,13 +189,13 @@ export const newId = () => {
   return lastId
 }
 
-export const two = (number: number) => String(number).padStart(2, '0')
+export const twoDigits = (number: number) => String(number).padStart(2, '0')
 
 /** Date and time with the day first, in every language and browser: "30/12/2026, 14:05:09". */
 export const dateText = (time = now()) => {
   const date = new Date(time)
-  const day = `${two(date.getDate())}/${two(date.getMonth() + 1)}/${date.getFullYear()}`
-  return `${day}, ${two(date.getHours())}:${two(date.getMinutes())}:${two(date.getSeconds())}`
+  const day = `${twoDigits(date.getDate())}/${twoDigits(date.getMonth() + 1)}/${date.getFullYear()}`
+  return `${day}, ${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}:${twoDigits(date.getSeconds())}`
 }
 
 /** Parses a text of `dateText`, or any other date as `Date.parse` does. NaN if neither works. */
@@ -208,10 +208,15 @@ export const parseLocaleDateMs = (text?: string | null): number => {
 }
 
 /** A stored date as the reader's language writes it. */
-export const readDate = (text: string) => fmtDateTime(parseLocaleDateMs(text)) || text
+export const formatDate = (text: string) => fmtDateTime(parseLocaleDateMs(text)) || text
 
 export const addLog = (thread: Thread, type: string, text: string, values?: LogEntry['values']) => {
-  const entry: LogEntry = { type, text: filled(text, values), time: dateText(), ...(values && { form: text, values }) }
+  const entry: LogEntry = {
+    type,
+    text: fillPlaces(text, values),
+    time: dateText(),
+    ...(values && { form: text, values }),
+  }
   thread.logs.push(entry)
   return entry
 }

@@ -1,6 +1,6 @@
 import { services } from '../kernel/services'
+import { openTrackerView } from './dialog'
 import { trackerStepsHtml } from './steps'
-import { openTrackerView } from './window'
 
 declare module '../kernel/services' {
   interface Services {

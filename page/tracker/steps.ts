@@ -32,19 +32,22 @@ const kindOf = (text: string, at: number): Step['kind'] => {
 
 const MAX_STEPS = 24
 
-const blocks = (text: string, between: RegExp) =>
+const blocks = (text: string, separator: RegExp) =>
   text
-    .split(between)
+    .split(separator)
     .map(block => block.trim())
     .filter(Boolean)
 
 /** Splits a reasoning into paragraphs, or else lines or sentences. If there are too many, those in the middle are left out. */
 export const trackerParseSteps = (reasoning: string): Step[] => {
-  const ways = [/\n\s*\n/, /\n/, /(?<=[.!?])\s+/]
-  const found = ways.reduce<string[]>((now, way) => (now.length > 1 ? now : blocks(reasoning, way)), [])
-  const left = found.length - MAX_STEPS + 1
-  if (left > 1) found.splice(12, left, t('… ({n} passos intermediários omitidos)', { n: left }))
-  return found.map((text, at) => ({ text, kind: kindOf(text, at) }))
+  const separators = [/\n\s*\n/, /\n/, /(?<=[.!?])\s+/]
+  const steps = separators.reduce<string[]>(
+    (parts, separator) => (parts.length > 1 ? parts : blocks(reasoning, separator)),
+    [],
+  )
+  const omitted = steps.length - MAX_STEPS + 1
+  if (omitted > 1) steps.splice(12, omitted, t('… ({n} passos intermediários omitidos)', { n: omitted }))
+  return steps.map((text, at) => ({ text, kind: kindOf(text, at) }))
 }
 
 /** The steps as HTML, for the short list in a reply. */

@@ -1,11 +1,11 @@
 import { services } from '../kernel/services'
 import type { Thread } from '../threads/thread'
 import { listingOf } from './folder'
-import { isInside, nameOf, pathIn, tidy } from './paths'
+import { fullPath, isInside, nameOf, normalizedPath } from './paths'
 import type { PathRef } from './references'
 
 /** How much of the list of files goes with each prompt, in characters. */
-const MOST = 20_000
+const MAX_LIST_CHARS = 20_000
 
 const CHAT_FOLDER_SYSTEM_PROMPT =
   'Você tem acesso a uma pasta de arquivos no computador da pessoa. Para ler um arquivo, responda com [READ:caminho/do/arquivo]. Quando a pessoa pedir uma alteração, proponha o código completo em um bloco Markdown. O sistema pode salvar as edições direto nos arquivos da pasta.'
@@ -14,15 +14,15 @@ const CHAT_FOLDER_SYSTEM_PROMPT =
 export const getChatFolderContext = (thread: Thread) => {
   const { entries = [], isCut } = listingOf(thread) ?? {}
   if (!entries.length) return ''
-  const root = `${tidy(thread.folderPath!)}/`
+  const root = `${normalizedPath(thread.folderPath!)}/`
   const lines: string[] = []
   let length = 0
   for (const { name, path, isDirectory } of entries) {
-    const place = tidy(path || name)
-    const way = place.startsWith(root) ? place.slice(root.length) : nameOf(place)
-    const line = isDirectory ? `  📁 ${way}/` : `  📄 ${way}`
+    const absolutePath = normalizedPath(path || name)
+    const relativePath = absolutePath.startsWith(root) ? absolutePath.slice(root.length) : nameOf(absolutePath)
+    const line = isDirectory ? `  📁 ${relativePath}/` : `  📄 ${relativePath}`
     length += line.length + 1
-    if (length > MOST) break
+    if (length > MAX_LIST_CHARS) break
     lines.push(line)
   }
   if (isCut || lines.length < entries.length) lines.push('  … (a pasta tem mais do que esta lista)')
@@ -37,11 +37,11 @@ const namedPaths = ({ messages }: Thread) => {
 
 /** Whether a model may read a file. If others see its answers, the latest prompt has to name the file or a folder above it. */
 export const mayRead = (thread: Thread, place: string) =>
-  !services.coop?.othersRead(thread) ||
-  namedPaths(thread).some(path => isInside(pathIn(thread.folderPath!, path), place))
+  !services.coop?.isReadByOthers(thread) ||
+  namedPaths(thread).some(path => isInside(fullPath(thread.folderPath!, path), place))
 
 export const folderBriefing = (thread: Thread) => {
-  if (services.coop?.othersRead(thread)) return namedPaths(thread).length ? CHAT_FOLDER_SYSTEM_PROMPT : ''
+  if (services.coop?.isReadByOthers(thread)) return namedPaths(thread).length ? CHAT_FOLDER_SYSTEM_PROMPT : ''
   const context = getChatFolderContext(thread)
   return context && CHAT_FOLDER_SYSTEM_PROMPT + context
 }

@@ -1,10 +1,10 @@
-import { MOST_ENTRIES, type WorkspaceEntry } from '../../common/desktop'
-import { tell, vxPrompt } from '../kernel/dialog'
+import { MAX_ENTRIES, type WorkspaceEntry } from '../../common/desktop'
+import { showAlert, vxPrompt } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
-import { onThreadChange } from '../threads/open'
-import { sayIn } from '../threads/say'
+import { onActiveThreadChange } from '../threads/open'
+import { putMessage } from '../threads/put-message'
 import { saveThread } from '../threads/store'
 import { activeThread, addLog, type Thread } from '../threads/thread'
 import { isLinkedHere, linkHere, NOT_CHOSEN } from './links'
@@ -41,7 +41,7 @@ export const loadChatFolderFiles = async (thread = activeThread()) => {
   const files = state.workspaceFiles
   try {
     const entries = await window.workspace.readTree(folderPath)
-    files[folderPath] = { entries: entries.slice(0, MOST_ENTRIES), isCut: entries.length > MOST_ENTRIES }
+    files[folderPath] = { entries: entries.slice(0, MAX_ENTRIES), isCut: entries.length > MAX_ENTRIES }
   } catch (error) {
     files[folderPath] = { problem: (error as Error).message }
   }
@@ -50,7 +50,7 @@ export const loadChatFolderFiles = async (thread = activeThread()) => {
 
 /** Lets the person link a folder of this computer to a thread: its model may then read the files and change them. */
 export const selectChatFolder = async (thread: Thread) => {
-  if (!window.workspace) return tell(t('Escolher uma pasta só é possível no programa de desktop do Velmora.'))
+  if (!window.workspace) return showAlert(t('Escolher uma pasta só é possível no programa de desktop do Velmora.'))
   const folder = await window.workspace.selectFolder()
   if (!folder || !state.threads.includes(thread)) return
   thread.folderPath = folder
@@ -59,11 +59,11 @@ export const selectChatFolder = async (thread: Thread) => {
   await loadChatFolderFiles(thread)
   addLog(thread, 'file', 'Pasta vinculada: {pasta}', { pasta: folder })
   const { entries = [], isCut } = listingOf(thread) ?? {}
-  const found = t('{n} arquivos/pastas encontrados. Pergunte o que deseja — posso ler e editar arquivos!', {
+  const foundText = t('{n} arquivos/pastas encontrados. Pergunte o que deseja — posso ler e editar arquivos!', {
     n: `${entries.length}${isCut ? '+' : ''}`,
   })
   const title = t('Pasta vinculada: {pasta}', { pasta: nameOf(folder) })
-  sayIn(thread, notice(`**${title}**\n\n${found}`))
+  putMessage(thread, notice(`**${title}**\n\n${foundText}`))
 }
 
 export const clearThreadFolder = (thread: Thread) => {
@@ -77,22 +77,22 @@ export const clearThreadFolder = (thread: Thread) => {
 export const createProjectFolder = async (thread: Thread) => {
   const { folderPath } = thread
   if (!folderPath || (window.workspace && !isLinkedHere(thread))) return selectChatFolder(thread)
-  if (!window.workspace) return tell(t('Criar uma pasta só é possível no programa de desktop do Velmora.'))
+  if (!window.workspace) return showAlert(t('Criar uma pasta só é possível no programa de desktop do Velmora.'))
   const typed = await vxPrompt(t('Nome da nova pasta:'))
   if (!typed) return
   const name = typed.trim().replace(/^[/\\]+|[/\\]+$/g, '')
-  if (!name || name.includes('..')) return tell(t('Use um nome de pasta válido.'))
+  if (!name || name.includes('..')) return showAlert(t('Use um nome de pasta válido.'))
   const { success, error } = await window.workspace.createFolder(
     `${folderPath}/${name.replaceAll('\\', '/')}`,
     folderPath,
   )
-  if (!success) return tell(t('Erro ao criar pasta: ') + t(error))
+  if (!success) return showAlert(t('Erro ao criar pasta: ') + t(error))
   addLog(thread, 'file', 'Pasta criada: {nome}', { nome: name })
   void saveThread(thread)
   await loadChatFolderFiles(thread)
 }
 
-onThreadChange(() => {
+onActiveThreadChange(() => {
   state.workspaceExpandedPaths = {}
   void loadChatFolderFiles()
 })

@@ -1,14 +1,14 @@
-import { onAccount } from '../account/lifetime'
+import { addAccountHooks } from '../account/lifecycle'
 import { messageKinds } from '../chat/bubble'
 import { cardActions } from '../chat/cards'
 import { threadActions } from '../chat/header'
-import { briefings } from '../chat/history'
+import { featureInstructions } from '../chat/history'
 import { threadPanel } from '../chat/panel'
 import { promptParts } from '../chat/prompt'
-import { replyWishes } from '../chat/reply'
+import { replyRequests } from '../chat/reply'
 import { promptGates } from '../chat/send'
 import { t } from '../kernel/language'
-import { coopToast } from '../kernel/notice'
+import { coopToast } from '../kernel/toast'
 import { applyFromChatBlock } from './apply'
 import { folderBriefing } from './context'
 import { loadChatFolderFiles, selectChatFolder } from './folder'
@@ -33,8 +33,8 @@ threadActions.add({
 // Reads the folder before each prompt, so that the model gets the current list of files.
 promptGates.add({ name: 'workspace', order: 90, keeps: ({ thread }) => loadChatFolderFiles(thread).then(() => false) })
 cardActions.add({ name: 'apply-code', act: applyFromChatBlock })
-briefings.add({ name: 'workspace', order: 10, text: folderBriefing })
-replyWishes.add({ name: 'file', fulfil: processChatAICmd })
+featureInstructions.add({ name: 'workspace', order: 10, text: folderBriefing })
+replyRequests.add({ name: 'file', fulfil: processChatAICmd })
 
 promptParts.add({
   name: 'paths',
@@ -47,7 +47,7 @@ messageKinds.add(noticeKind, { name: 'paths', order: 80, draws: ({ pathRefs }) =
 
 const desktop = window.velmoraDesktop
 if (desktop) {
-  onAccount({
+  addAccountHooks({
     name: 'desktop',
     order: 10,
     begin({ userId }) {

@@ -1,7 +1,7 @@
-import { parsed } from '../../common/json'
-import { keep, kept } from '../kernel/kept'
+import { parseJson } from '../../common/json'
+import { readLocal, writeLocal } from '../kernel/local-storage'
 import { state } from '../kernel/state'
-import { allRead } from '../threads/load'
+import { loadAllThreads } from '../threads/load'
 import type { Thread } from '../threads/thread'
 
 /**
@@ -16,27 +16,27 @@ let read: { key: string; links: Links } | undefined
 
 const keyNow = () => `velmora-linked-folders-${state.currentUser?.userId}`
 
-const linksNow = (): Links => {
+const currentLinks = (): Links => {
   const key = keyNow()
   if (read?.key === key) return read.links
   // If the stored links can't be read, people have to link their folders again.
-  read = { key, links: parsed<Links>(kept(key)) ?? {} }
+  read = { key, links: parseJson<Links>(readLocal(key)) ?? {} }
   return read.links
 }
 
-const add = (more: Links) => {
-  const links = Object.assign(linksNow(), more)
-  keep(keyNow(), JSON.stringify(links))
+const add = (added: Links) => {
+  const links = Object.assign(currentLinks(), added)
+  writeLocal(keyNow(), JSON.stringify(links))
 }
 
 /** Links a thread to a folder on this computer, or unlinks it if `folder` is empty. */
 export const linkHere = ({ id }: Thread, folder: string) => add({ [id]: folder })
 
-export const isLinkedHere = ({ id, folderPath }: Thread) => !!folderPath && linksNow()[id] === folderPath
+export const isLinkedHere = ({ id, folderPath }: Thread) => !!folderPath && currentLinks()[id] === folderPath
 
 /** Takes over links from earlier versions, which only had them in the threads. */
 export const adoptLinks = async () => {
   const key = keyNow()
-  if (kept(key) !== null || !(await allRead()) || key !== keyNow()) return
+  if (readLocal(key) !== null || !(await loadAllThreads()) || key !== keyNow()) return
   add(Object.fromEntries(state.threads.flatMap(({ id, folderPath }) => (folderPath ? [[id, folderPath]] : []))))
 }

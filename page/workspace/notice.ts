@@ -2,7 +2,7 @@ import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { processAIContent } from '../content/content'
 import { html } from '../kernel/markup'
 import { type ChatMessage, newAnswer } from '../threads/message'
-import type { KnownText } from './known'
+import type { KnownText } from './known-text'
 
 /** A message in the conversation about something that the program did in the folder. It doesn't count as an answer. */
 export const notice = (content: string, knownText?: KnownText) =>

@@ -6,8 +6,8 @@ import { closeDrawers } from '../kernel/frame'
 import { icon, iconButton, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
+import { coopToast } from '../kernel/toast'
 import { activeThread, type Thread } from '../threads/thread'
 import { clearThreadFolder, createProjectFolder, listingOf, selectChatFolder } from './folder'
 import { nameOf } from './paths'
@@ -107,7 +107,7 @@ export const workspacePanel = () => {
   </section>`
 }
 
-/** Names the folder above the conversation, whose model can read it: the side panel may be closed. */
+/** Says above the conversation which folder its model can read, since the side panel may be closed. */
 const folderBar = () => {
   const thread = activeThread()
   if (!thread?.folderPath) return nothing

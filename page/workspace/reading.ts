@@ -3,13 +3,13 @@ import { CHAT_HIST_ORCAMENTO } from '../chat/history'
 import type { Turn } from '../chat/turn'
 import { fmtNumber, t } from '../kernel/language'
 import { type ChatMessage, newMessage } from '../threads/message'
-import { sayIn } from '../threads/say'
+import { putMessage } from '../threads/put-message'
 import type { Thread } from '../threads/thread'
 import { mayRead } from './context'
-import type { KnownText } from './known'
+import type { KnownText } from './known-text'
 import { isLinkedHere, NOT_CHOSEN } from './links'
 import { notice } from './notice'
-import { isInside, pathIn } from './paths'
+import { fullPath, isInside } from './paths'
 
 /** Brackets in a path, as in `app/[[...slug]]/page.tsx`. */
 const PAIR = /\[(?:[^[\]\n]|\[[^[\]\n]*\])*\]/
@@ -18,10 +18,10 @@ const PAIR = /\[(?:[^[\]\n]|\[[^[\]\n]*\])*\]/
 const MARKER = new RegExp(`\\[READ:((?:${PAIR.source}|[^\\]\\n])+)\\]`)
 
 /** How many characters all files for one question may have. More would push the question out of what the model gets. */
-const BUDGET = CHAT_HIST_ORCAMENTO - 10_000
+const MAX_TOTAL_CHARS = CHAT_HIST_ORCAMENTO - 10_000
 
 /** How many files a model can read for one question, and how many characters of each. */
-const [MOST_READS, MOST] = [4, 35_000]
+const [MAX_READS, MAX_FILE_CHARS] = [4, 35_000]
 
 /** A code block for any text: its fence is longer than those inside. */
 const fenced = (path: string, text: string) => {
@@ -41,7 +41,7 @@ const createWorkspaceReadContextMessage = (path: string, content: string, knownT
   })
 
 /** The person's latest prompt, and all messages since. */
-const sinceAsked = ({ messages }: Thread) =>
+const messagesSincePrompt = ({ messages }: Thread) =>
   messages.slice(messages.findLastIndex(({ role, isWorkspaceContext }) => role === 'user' && !isWorkspaceContext))
 
 /**
@@ -52,10 +52,10 @@ export const processChatAICmd = async ({ thread, signal }: Turn, reply: ChatMess
   const { folderPath } = thread
   const path = reply.content?.match(MARKER)?.[1].trim()
   if (!path || !folderPath || !window.workspace) return false
-  const since = sinceAsked(thread)
-  const room = BUDGET - since.reduce((sum, { content = '' }) => sum + content.length, 0)
-  if (since.filter(one => one.isWorkspaceContext).length >= MOST_READS || room <= 0) return false
-  const place = pathIn(folderPath, path)
+  const recent = messagesSincePrompt(thread)
+  const charsLeft = MAX_TOTAL_CHARS - recent.reduce((sum, { content = '' }) => sum + content.length, 0)
+  if (recent.filter(one => one.isWorkspaceContext).length >= MAX_READS || charsLeft <= 0) return false
+  const place = fullPath(folderPath, path)
   const refusal = !isLinkedHere(thread)
     ? NOT_CHOSEN
     : !isInside(folderPath, place)
@@ -65,20 +65,20 @@ export const processChatAICmd = async ({ thread, signal }: Turn, reply: ChatMess
   if (signal.aborted) return false
   if (file.type === 'text') {
     const { content, version } = file
-    const text = beginning(content, Math.min(MOST, room))
+    const text = beginning(content, Math.min(MAX_FILE_CHARS, charsLeft))
     const isPart = file.isPart || text.length < content.length
     if (isPart) {
       const n = fmtNumber(text.length)
-      sayIn(thread, notice(t('A IA só leu o começo de **{arquivo}**: {n} caracteres.', { arquivo: path, n })))
+      putMessage(thread, notice(t('A IA só leu o começo de **{arquivo}**: {n} caracteres.', { arquivo: path, n })))
     }
-    const read = fenced(path, isPart ? `${text}\n[resultado truncado]` : text)
-    sayIn(thread, createWorkspaceReadContextMessage(path, read, { place, version, isPart }))
+    const block = fenced(path, isPart ? `${text}\n[resultado truncado]` : text)
+    putMessage(thread, createWorkspaceReadContextMessage(path, block, { place, version, isPart }))
     return true
   }
   const content =
     file.type === 'error'
       ? t('Erro ao ler **{arquivo}**: {erro}', { arquivo: path, erro: t(file.error) })
       : t('Arquivo **{arquivo}** é binário e não pode ser lido como texto.', { arquivo: path })
-  sayIn(thread, notice(content))
+  putMessage(thread, notice(content))
   return false
 }

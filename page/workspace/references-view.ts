@@ -31,7 +31,7 @@ export const sentPaths = (message: ChatMessage) => {
   const tag = (ref: PathRef) =>
     html`<span class="chip" title=${ref.path}>${pictureOf(ref)}<span class="cut">${ref.label}</span></span>`
   const { attachedFiles, content } = message
-  const rest = attachedFiles ? sentFiles(message) : content ? html`<div>${content}</div>` : nothing
+  const body = attachedFiles ? sentFiles(message) : content ? html`<div>${content}</div>` : nothing
   // On one line, since the bubble shows white space as it is.
-  return html`<div class="path-refs">${(message.pathRefs as PathRef[]).map(tag)}</div>${rest}`
+  return html`<div class="path-refs">${(message.pathRefs as PathRef[]).map(tag)}</div>${body}`
 }

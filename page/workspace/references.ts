@@ -5,7 +5,7 @@ import { changeDraft, draftOf } from '../threads/drafts'
 import type { Thread } from '../threads/thread'
 import { labelOf } from './paths'
 
-/** A file or folder of this computer that a prompt names. The model gets its path, and may ask for what it holds. */
+/** A file or folder of this computer that a prompt names. The model gets its path, and may ask for its content. */
 export interface PathRef {
   fid: string
   /** Its name, after that of the folder that contains it. */
@@ -26,8 +26,8 @@ export const pathRefsOf = (thread: Thread) => draftOf(thread.id).paths ?? []
 /** Adds paths to the thread's next prompt. Returns how many of them weren't there yet. */
 export const addPathRefs = (thread: Thread, paths: Pick<PathRef, 'path' | 'isDir'>[]) => {
   const refs = pathRefsOf(thread)
-  const fresh = paths.filter(({ path }) => !refs.some(ref => ref.path === path))
-  const added = fresh.map(({ path, isDir }) => ({ fid: genFileId(thread), label: labelOf(path), path, isDir }))
+  const newPaths = paths.filter(({ path }) => !refs.some(ref => ref.path === path))
+  const added = newPaths.map(({ path, isDir }) => ({ fid: genFileId(thread), label: labelOf(path), path, isDir }))
   changeDraft(thread.id, { paths: [...refs, ...added] })
   redraw()
   return added.length
@@ -45,11 +45,11 @@ export const joinPathRefs = ({ thread, text, message }: Prompt) => {
   const refs = pathRefsOf(thread)
   changeDraft(thread.id, { paths: [] })
   const lines = refs.map(({ fid, path, isDir }) => `${fid} = ${isDir ? 'pasta' : 'arquivo'} "${path}"`).join('\n')
-  const said = message.promptText ?? text
-  const hasLegend = said.startsWith(`${LEGEND}\n`) && message.attachedFiles
-  const end = hasLegend ? `${said}\n\n`.indexOf('\n\n') : 0
-  const legend = hasLegend ? `${said.slice(0, end)}\n${lines}` : `${LEGEND}\n${lines}`
+  const promptText = message.promptText ?? text
+  const hasLegend = promptText.startsWith(`${LEGEND}\n`) && message.attachedFiles
+  const legendEnd = hasLegend ? `${promptText}\n\n`.indexOf('\n\n') : 0
+  const legend = hasLegend ? `${promptText.slice(0, legendEnd)}\n${lines}` : `${LEGEND}\n${lines}`
   const paths = refs.map(({ path }) => `[caminho: ${path}]`).join('\n')
-  message.promptText = `${legend}\n\n${paths}\n\n${said.slice(end).trimStart()}`.trimEnd()
+  message.promptText = `${legend}\n\n${paths}\n\n${promptText.slice(legendEnd).trimStart()}`.trimEnd()
   message.pathRefs = refs
 }

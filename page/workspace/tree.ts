@@ -1,5 +1,5 @@
 import type { WorkspaceEntry } from '../../common/desktop'
-import { tidy } from './paths'
+import { normalizedPath } from './paths'
 
 interface WorkspaceTreeItem extends WorkspaceEntry {
   children: WorkspaceTreeItem[]
@@ -16,17 +16,17 @@ const sort = (items: WorkspaceTreeItem[]) => {
   return items
 }
 
-/** Arranges a folder's entries as a tree. An entry whose own folder isn't listed is on the top level. */
+/** Arranges a folder's entries as a tree. An entry whose parent folder isn't listed is on the top level. */
 export const buildWorkspaceTree = (root: string, entries: WorkspaceEntry[]): WorkspaceTreeItem[] => {
   const items = new Map<string, WorkspaceTreeItem>()
   for (const entry of entries) {
-    const path = tidy(entry.path || `${tidy(root)}/${entry.name}`)
+    const path = normalizedPath(entry.path || `${normalizedPath(root)}/${entry.name}`)
     items.set(path, { ...entry, path, children: [] })
   }
   const top: WorkspaceTreeItem[] = []
   for (const item of items.values()) {
-    const above = items.get(item.path.slice(0, item.path.lastIndexOf('/')))
-    if (above?.isDirectory) above.children.push(item)
+    const folder = items.get(item.path.slice(0, item.path.lastIndexOf('/')))
+    if (folder?.isDirectory) folder.children.push(item)
     else top.push(item)
   }
   return sort(top)

@@ -5,7 +5,7 @@ import { state } from '../kernel/state'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { wholeThread } from '../threads/thread'
 import { getChatFolderContext } from './context'
-import { whyNotOver } from './known'
+import { whyNotOverwrite } from './known-text'
 import { linkHere } from './links'
 import { notice } from './notice'
 import { processChatAICmd } from './reading'
@@ -43,14 +43,14 @@ test('the model gets the list of files, as far as a prompt has room for it', () 
   expect(getChatFolderContext(thread)).toBe('')
   const many = Array.from({ length: 2000 }, (_, at) => entry(`/site/src/componente-${at}.js`))
   state.workspaceFiles = { '/site': { entries: [entry('/site/src', true), ...many], isCut: false } }
-  const told = getChatFolderContext(thread)
-  expect(told).toContain('`/site`\nArquivos:\n  📁 src/\n  📄 src/componente-0.js\n')
-  expect(told).toContain('a pasta tem mais')
-  expect(told.length).toBeLessThan(21_000)
+  const context = getChatFolderContext(thread)
+  expect(context).toContain('`/site`\nArquivos:\n  📁 src/\n  📄 src/componente-0.js\n')
+  expect(context).toContain('a pasta tem mais')
+  expect(context.length).toBeLessThan(21_000)
 })
 
 /** A thread whose model has just asked for this file. */
-const asks = (path: string, content = 'x'.repeat(50_000)) => {
+const threadAskingFor = (path: string, content = 'x'.repeat(50_000)) => {
   const messages = [newMessage({ role: 'user', content: 'O que diz?' })]
   const thread = wholeThread({ id: 1, folderPath: '/site', messages })
   linkHere(thread, '/site')
@@ -79,14 +79,14 @@ test.each([
   ['/site-velho/a.js', null],
   ['src/../../segredo', null],
 ])('a model that asks for %s reads %s', async (path, read) => {
-  const { readFile, reply, thread } = asks(path)
+  const { readFile, reply, thread } = threadAskingFor(path)
   expect(await reply()).toBe(!!read)
   expect(readFile.mock.calls).toEqual(read ? [[read, '/site']] : [])
   if (!read) expect(thread.messages.at(-1)?.content).toContain('fora da pasta vinculada')
 })
 
 test('a folder that was not linked on this computer is not read', async () => {
-  const { readFile, reply, thread } = asks('a.js')
+  const { readFile, reply, thread } = threadAskingFor('a.js')
   thread.folderPath = '/outra'
   expect(await reply()).toBe(false)
   expect(readFile).not.toHaveBeenCalled()
@@ -94,10 +94,10 @@ test('a folder that was not linked on this computer is not read', async () => {
 })
 
 test('a model reads up to four files for one question, and still gets the question itself', async () => {
-  const { thread, reply, readFile } = asks('a.js', '```\n'.repeat(20_000))
-  const goesOn = []
-  for (let turn = 0; turn < 5; turn++) goesOn.push(await reply())
-  expect(goesOn).toEqual([true, true, true, true, false])
+  const { thread, reply, readFile } = threadAskingFor('a.js', '```\n'.repeat(20_000))
+  const continues = []
+  for (let turn = 0; turn < 5; turn++) continues.push(await reply())
+  expect(continues).toEqual([true, true, true, true, false])
   expect(readFile).toHaveBeenCalledTimes(4)
   // Both the person and the model learn that there is more.
   expect(thread.messages[2].content).toBe('A IA só leu o começo de **a.js**: 35.000 caracteres.')
@@ -109,10 +109,10 @@ test('a model reads up to four files for one question, and still gets the questi
 })
 
 test('the person is told if a file can’t be read, and Stop ends the reading', async () => {
-  const picture = asks('foto.png')
+  const picture = threadAskingFor('foto.png')
   expect(await picture.reply()).toBe(false)
   expect(picture.thread.messages.at(-1)?.content).toBe('Arquivo **foto.png** é binário e não pode ser lido como texto.')
-  const { reply, stop, thread } = asks('a.js')
+  const { reply, stop, thread } = threadAskingFor('a.js')
   stop()
   expect(await reply()).toBe(false)
   expect(thread.messages).toHaveLength(2)
@@ -138,7 +138,7 @@ test.each([
     reads('/site/a.js', 'a5'),
   ]
   const thread = wholeThread({ folderPath: '/site', messages })
-  const why = (code: string) => whyNotOver(thread, reply, code, `/site/${version[0]}.js`, version)
+  const why = (code: string) => whyNotOverwrite(thread, reply, code, `/site/${version[0]}.js`, version)
   const expected = reason ? expect.stringContaining(reason) : undefined
   expect(why('dois')).toEqual(expected)
   // If the reply was cut off, its last block is incomplete.

@@ -6,10 +6,10 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, expect, test } from 'vitest'
 import { says, startScriptedApi } from '../../journeys/scripted-api'
-import { startTrial } from '../models/kit'
+import { startTestService } from '../models/test-service'
 import { openStore } from '../store'
-import { type Kind, openAccess } from '.'
-import { combine, type Layers } from './rights'
+import { openAccess, type RequestKind } from '.'
+import { type AccessLayers, effectiveRights } from './rights'
 
 const full = { enabled: true, dailyMessages: 0, dailyTokens: 0, dailyImages: 0 }
 const off = { grants: { a: { ...full, enabled: false } }, features: { busca: false } }
@@ -17,7 +17,7 @@ const on = { grants: { a: full }, features: { busca: true } }
 const messages = (dailyMessages: number) => ({ grants: { a: { ...full, dailyMessages } }, features: {} })
 const open = { own: { grants: {}, features: {} }, standard: {} }
 
-test.each<[string, Partial<Layers>, { busca: boolean; messages: number | null }]>([
+test.each<[string, Partial<AccessLayers>, { busca: boolean; messages: number | null }]>([
   ['nothing set', {}, { busca: true, messages: 0 }],
   ['the platform’s standard says no', { standard: { busca: false } }, { busca: false, messages: 0 }],
   [
@@ -35,26 +35,29 @@ test.each<[string, Partial<Layers>, { busca: boolean; messages: number | null }]
   ['without end under a ceiling', { own: messages(0), ceiling: messages(50) }, { busca: true, messages: 50 }],
   ['a ceiling without end', { own: messages(9), ceiling: messages(0) }, { busca: true, messages: 9 }],
 ])('what somebody may use: %s', (_, layers, expected) => {
-  const { features, quota, mayUse } = combine({ ...open, ...layers })
+  const { features, quota, mayUse } = effectiveRights({ ...open, ...layers })
   const { dailyMessages } = quota('a')
-  const said = { busca: features.busca, messages: mayUse({ id: 'a', kind: 'chat' }) ? dailyMessages : null }
-  expect(said).toEqual(expected)
+  const rights = { busca: features.busca, messages: mayUse({ id: 'a', kind: 'chat' }) ? dailyMessages : null }
+  expect(rights).toEqual(expected)
   expect(features.task && mayUse({ id: 'b', kind: 'chat' })).toBe(true)
 })
 
 test('somebody without the right to pictures can use no image API', () => {
-  const { mayUse } = combine({ ...open, role: { grants: { image: { ...full, enabled: false } }, features: {} } })
+  const { mayUse } = effectiveRights({
+    ...open,
+    role: { grants: { image: { ...full, enabled: false } }, features: {} },
+  })
   expect([mayUse({ id: 'a', kind: 'image' }), mayUse({ id: 'a', kind: 'chat' })]).toEqual([false, true])
 })
 
 const api = await startScriptedApi()
-const { service, newPerson } = await startTrial({
+const { service, newPerson } = await startTestService({
   MODEL_API_NOSSA: JSON.stringify({ baseUrl: `${api.url}/v1`, models: api.models, label: 'Nossa' }),
 })
 const { access } = service.backend
 const question = { provider: 'nossa', stream: true, messages: [{ role: 'user', content: 'Oi, tudo bem?' }] }
 const usedBy = async (uid: string) => {
-  await access.usage.written()
+  await access.usage.flush()
   const sql = 'select api, messages, tokens, images from usage where uid = ?'
   const { rows } = await service.backend.store.execute({ sql, args: [uid] })
   return Object.fromEntries(rows.map(({ api, ...used }) => [api, used]))
@@ -135,11 +138,11 @@ test.each<[string, object, string, string]>([
     const ask = () => begin(ana, { id: 'a', label: 'A' }, kind as 'prompt')
     await setPersonal('ana', { grants: { a: { ...full, ...grant }, image: { ...full, ...grant } } })
     if (most) await setDailyMessages(most)
-    const late = await ask()
-    late.cost(5)
+    const expense = await ask()
+    expense.setTokens(5)
     await expect(ask()).rejects.toThrow(text)
     now += 6 * 3_600_000
-    late.cost(5)
+    expense.setTokens(5)
     await ask()
     await close()
     store.close()
@@ -152,20 +155,20 @@ test.each([
   ['summary', 2],
 ] as const)('a limited number of further requests is free with each prompt: each %s', async (kind, free) => {
   const person = { uid: kind, role: 'member' as const, orgId: null }
-  const ask = (kind: Kind) => access.begin(person, { id: 'a', label: 'A' }, kind)
+  const ask = (kind: RequestKind) => access.begin(person, { id: 'a', label: 'A' }, kind)
   await ask('prompt')
-  for (let n = 0; n < 50; n++) (await ask(kind)).giveBack()
+  for (let n = 0; n < 50; n++) (await ask(kind)).refund()
   for (let n = 0; n < free; n++) await ask(kind)
   expect((await usedBy(kind)).a.messages).toBe(1)
   const oneMore = await ask(kind)
   expect((await usedBy(kind)).a.messages).toBe(2)
-  oneMore.giveBack()
+  oneMore.refund()
 })
 
 test('prompts to one API make no steps free at another, and asides use up no limited messages', async () => {
   const person = { uid: 'poucas', role: 'member' as const, orgId: null }
   await access.setPersonal('poucas', { grants: { pouca: { ...full, dailyMessages: 5 } } })
-  const ask = (kind: Kind, id = 'pouca') => access.begin(person, { id, label: id }, kind)
+  const ask = (kind: RequestKind, id = 'pouca') => access.begin(person, { id, label: id }, kind)
   for (let n = 0; n < 30; n++) await ask('prompt', 'propria')
   for (let n = 0; n < 12; n++) await ask('step')
   expect((await usedBy('poucas')).pouca.messages).toBe(0)
@@ -187,15 +190,15 @@ test('prompts to one API make no steps free at another, and asides use up no lim
 
 test('several agents with the same question each have free steps until they have answered', async () => {
   const person = { uid: 'tres', role: 'member' as const, orgId: null }
-  const ask = (kind: Kind) => access.begin(person, { id: 'a', label: 'A' }, kind, 0, 'Continue')
+  const ask = (kind: RequestKind) => access.begin(person, { id: 'a', label: 'A' }, kind, 0, 'Continue')
   const messages = async () => (await usedBy('tres')).a.messages
   for (let n = 0; n < 2; n++) await ask('prompt')
   const failed = await ask('prompt')
-  failed.giveBack()
-  await access.answered(person, 'Continue')
+  failed.refund()
+  await access.endQuestion(person, 'Continue')
   await ask('step')
   expect(await messages()).toBe(2)
-  await access.answered(person, 'Continue')
+  await access.endQuestion(person, 'Continue')
   await ask('step')
   expect(await messages()).toBe(3)
 })
@@ -220,15 +223,15 @@ test('after a kill, every request that was let through is still counted', async 
   const child = spawn(process.execPath, ['--input-type=module', '-e', program], {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
-  let told = ''
+  let output = ''
   child.stdout.on('data', lines => {
-    told += lines
+    output += lines
   })
-  while (told.split('\n').length < 20) await wait(20)
+  while (output.split('\n').length < 20) await wait(20)
   child.kill('SIGKILL')
   await once(child, 'close')
   const store = await openStore(folder)
   const [{ messages }] = (await store.execute('select messages from usage')).rows
   store.close()
-  expect(messages).toBeGreaterThanOrEqual(told.split('\n').length - 1)
+  expect(messages).toBeGreaterThanOrEqual(output.split('\n').length - 1)
 })

@@ -7,11 +7,11 @@ import { report } from '../log'
 import type { Store } from '../store'
 import { openOrganisations } from './organisations'
 import { openQuestions } from './questions'
-import { combine, type Limits, under } from './rights'
-import { letInBy, openUsage, type Place, type Used } from './usage'
+import { type AccessSettings, effectiveRights, limitedBy } from './rights'
+import { openUsage, sharedUsageId, type UsageCounts, type UsageKey } from './usage'
 
 /** What a request to a model is: a prompt, what follows from one (an agent's next step, a title, a summary), or a picture. */
-export type Kind = 'prompt' | 'step' | 'aside' | 'summary' | 'picture'
+export type RequestKind = 'prompt' | 'step' | 'aside' | 'summary' | 'picture'
 
 /** An API whose use is counted. */
 export interface CountedApi extends Pick<ModelProvider, 'id' | 'label'> {
@@ -22,47 +22,47 @@ export interface CountedApi extends Pick<ModelProvider, 'id' | 'label'> {
 /** A request that was let through, and counted. */
 export interface Expense {
   /** Replaces the estimated tokens by the real number. */
-  cost(tokens: number): void
+  setTokens(tokens: number): void
   /** Takes the request off again, because it failed. */
-  giveBack(): void
+  refund(): void
   /** Where the request was counted. Stored with tasks that can fail much later, so that they can be refunded. */
-  place: Place
+  usageKey: UsageKey
 }
 
 /** Steps of an agent that are free with each prompt. */
-const STEPS = 12
+const FREE_STEPS = 12
 
 /**
  * Short answers, such as titles, that are free with each prompt. A summary is long, and uses up all of them. Further ones count
  * as prompts, or are refused where a limit is set.
  */
-const ASIDES = 4
+const FREE_SIDE_JOBS = 4
 
 /** Tokens that an answer counts as until it is complete, so that a limit also holds for a hundred requests at once. */
-const ANSWER = 1000
+const ESTIMATED_ANSWER_TOKENS = 1000
 
 /** The daily limit for all messages of a person, unless an administrator has set another one. */
-const MESSAGES = 100_000
+const DAILY_MESSAGES = 100_000
 
 /** The column in which each kind is counted, and by how much. */
-const COUNTED: Record<Kind, [keyof Used, number]> = {
+const COUNTED_AS: Record<RequestKind, [keyof UsageCounts, number]> = {
   prompt: ['messages', 1],
   step: ['steps', 1],
   aside: ['asides', 1],
-  summary: ['asides', ASIDES],
+  summary: ['asides', FREE_SIDE_JOBS],
   picture: ['images', 1],
 }
 
 /** The refusal at each limit. */
-const DONE = {
+const LIMIT_REACHED = {
   all: 'Você chegou ao limite diário de mensagens ({n}). Ele recomeça em {horas} h.',
   messages: 'Você chegou ao limite diário de mensagens com {api} ({n}). Ele recomeça em {horas} h.',
   tokens: 'Você chegou ao limite diário de tokens com {api} ({n}). Ele recomeça em {horas} h.',
   images: 'Você chegou ao limite diário de imagens ({n}). Ele recomeça em {horas} h.',
   asides: 'Nomes e resumos acompanham as suas mensagens. Os próximos vêm com a próxima mensagem.',
 }
-const HOST_IS_DONE = 'O limite diário do anfitrião acabou. Ele recomeça em {horas} h.'
-const SPONSOR_IS_DONE =
+const HOST_LIMIT_REACHED = 'O limite diário do anfitrião acabou. Ele recomeça em {horas} h.'
+const SPONSOR_LIMIT_REACHED =
   'Sua conta divide um limite diário com as outras que a mesma pessoa convidou, e ele acabou. Ele recomeça em {horas} h; para ter um limite só seu, fale com quem administra o Velmora.'
 
 /** The one place that decides what somebody may use, and how much of it. */
@@ -78,15 +78,15 @@ export const openAccess = async (store: Store, now = Date.now) => {
     const [row] = (await store.execute('select value from platform_settings where name = ?', [name])).rows
     return row ? JSON.parse(row.value) : otherwise
   }
-  const set = async (name: string, value: unknown) => {
+  const saveSetting = async (name: string, value: unknown) => {
     await store.execute('insert or replace into platform_settings values (?, ?)', [name, JSON.stringify(value)])
   }
-  const standard = (role: Role) => setting<Switches>(`features/${role}`, {})
+  const defaultsOf = (role: Role) => setting<Switches>(`features/${role}`, {})
   /** Messages that anybody may send in a day, to all APIs together. */
-  const dailyMessages = () => setting('dailyMessages', MESSAGES)
+  const dailyMessages = () => setting('dailyMessages', DAILY_MESSAGES)
 
   /** What was set for one person alone. */
-  const personal = async (uid: string): Promise<Limits> => {
+  const personal = async (uid: string): Promise<AccessSettings> => {
     const [row] = (await store.execute('select grants, features from personal_rights where uid = ?', [uid])).rows
     return {
       grants: JSON.parse(row?.grants ?? '{}'),
@@ -98,11 +98,11 @@ export const openAccess = async (store: Store, now = Date.now) => {
     const { uid, role, orgId } = payerOf(person)
     const [own, platform, organisation, profiles] = await Promise.all([
       personal(uid),
-      standard(role),
+      defaultsOf(role),
       orgId ? organisations.get(orgId) : undefined,
       orgId ? organisations.profiles(orgId) : undefined,
     ])
-    return combine({
+    return effectiveRights({
       own,
       role: profiles?.[role],
       standard: platform,
@@ -116,55 +116,63 @@ export const openAccess = async (store: Store, now = Date.now) => {
     rightsOf,
     personal,
     /**
-     * Counts one request to an API, or throws a refusal that names the limit and when it ends. `question` is about how many
-     * tokens it sends. `about` is the person's last question to an agent: a step for a question that wasn't counted, or was
+     * Counts one request to an API, or throws a refusal that names the limit and when it ends. `questionTokens` estimates what
+     * the request sends. `question` is the person's last one to an agent: a step for a question that wasn't counted, or was
      * answered already, counts as a prompt.
      */
     async begin(
       person: Member,
       { id, label, isOwn }: CountedApi,
-      kind: Kind,
-      question = 0,
-      about?: string,
+      kind: RequestKind,
+      questionTokens = 0,
+      question?: string,
     ): Promise<Expense> {
       const payer = payerOf(person)
       const { uid } = payer
       const sponsor = isOwn ? undefined : payer.sponsor
       // All accounts with the same sponsor share one limit. It is as high as the sponsor's own limit, which stays untouched.
-      const purse = sponsor ? { ...sponsor, uid: letInBy(sponsor.uid) } : payer
+      const usageOwner = sponsor ? { ...sponsor, uid: sharedUsageId(sponsor.uid) } : payer
       const api = kind === 'picture' ? 'image' : id
-      const [own, lent, all, goesOn] = await Promise.all([
+      const [ownRights, sponsorRights, all, isKnownQuestion] = await Promise.all([
         rightsOf(person),
         sponsor && rightsOf(sponsor),
         dailyMessages(),
-        kind !== 'step' || about === undefined || questions.has(uid, about),
+        kind !== 'step' || question === undefined || questions.has(uid, question),
       ])
-      const { dailyMessages: messages, dailyTokens, dailyImages: images } = under(own.quota(api), lent?.quota(api))
-      const most = { steps: STEPS, asides: ASIDES, all, messages, tokens: dailyTokens, images }
-      const tokens = kind === 'picture' ? 0 : question + ANSWER
-      let [counted, times] = COUNTED[goesOn ? kind : 'prompt']
-      let taken = await usage.take(purse, api, { [counted]: times, tokens }, most)
+      const {
+        dailyMessages: messages,
+        dailyTokens,
+        dailyImages: images,
+      } = limitedBy(ownRights.quota(api), sponsorRights?.quota(api))
+      const limits = { steps: FREE_STEPS, asides: FREE_SIDE_JOBS, all, messages, tokens: dailyTokens, images }
+      const tokens = kind === 'picture' ? 0 : questionTokens + ESTIMATED_ANSWER_TOKENS
+      let [column, amount] = COUNTED_AS[isKnownQuestion ? kind : 'prompt']
+      let outcome = await usage.add(usageOwner, api, { [column]: amount, tokens }, limits)
       // Beyond the free ones, steps count as prompts. So do asides, but only if no limit is set: nobody has asked for them.
-      const isLimited = messages || dailyTokens || all < MESSAGES
-      if (taken === 'steps' || (taken === 'asides' && !isLimited)) {
-        ;[counted, times] = COUNTED.prompt
-        taken = await usage.take(purse, api, { [counted]: times, tokens }, most)
+      const isLimited = messages || dailyTokens || all < DAILY_MESSAGES
+      if (outcome === 'steps' || (outcome === 'asides' && !isLimited)) {
+        ;[column, amount] = COUNTED_AS.prompt
+        outcome = await usage.add(usageOwner, api, { [column]: amount, tokens }, limits)
       }
-      if (typeof taken === 'string') {
+      if (typeof outcome === 'string') {
         const horas = Math.ceil(24 - (now() % 86_400_000) / 3_600_000)
-        if (person.host) throw new Refusal(429, HOST_IS_DONE, { horas })
-        if (sponsor) throw new Refusal(429, SPONSOR_IS_DONE, { horas })
-        throw new Refusal(429, DONE[taken as keyof typeof DONE], { n: most[taken], api: label || id, horas })
+        if (person.host) throw new Refusal(429, HOST_LIMIT_REACHED, { horas })
+        if (sponsor) throw new Refusal(429, SPONSOR_LIMIT_REACHED, { horas })
+        throw new Refusal(429, LIMIT_REACHED[outcome as keyof typeof LIMIT_REACHED], {
+          n: limits[outcome],
+          api: label || id,
+          horas,
+        })
       }
-      const place = taken
-      const begins = about !== undefined && (kind === 'prompt' || !goesOn)
-      if (begins) await questions.add(uid, about)
+      const usageKey = outcome
+      const isNewQuestion = question !== undefined && (kind === 'prompt' || !isKnownQuestion)
+      if (isNewQuestion) await questions.add(uid, question)
       return {
-        place,
-        cost: spent => usage.correct(place, { tokens: spent - tokens }),
-        giveBack() {
-          usage.correct(place, { [counted]: -times, tokens: -tokens })
-          if (begins) questions.remove(uid, about).catch(error => report('[service] Usage', error))
+        usageKey,
+        setTokens: spent => usage.correct(usageKey, { tokens: spent - tokens }),
+        refund() {
+          usage.correct(usageKey, { [column]: -amount, tokens: -tokens })
+          if (isNewQuestion) questions.remove(uid, question).catch(error => report('[service] Usage', error))
         },
       }
     },
@@ -174,12 +182,12 @@ export const openAccess = async (store: Store, now = Date.now) => {
         throw new Refusal(403, 'A busca na web está desligada para a sua conta.')
       }
       const expense = await this.begin(person, api, 'step')
-      expense.cost(0)
+      expense.setTokens(0)
     },
     /** To be called when an agent has answered a question: further steps for it then count as prompts. */
-    answered: (person: Member, about: string) => questions.remove(payerOf(person).uid, about),
+    endQuestion: (person: Member, question: string) => questions.remove(payerOf(person).uid, question),
     /** Fields that are left out keep their value. */
-    async setPersonal(uid: string, { grants, features }: Partial<Limits>) {
+    async setPersonal(uid: string, { grants, features }: Partial<AccessSettings>) {
       const json = (value?: object) => (value ? JSON.stringify(value) : null)
       await store.execute(
         `insert into personal_rights values (?1, coalesce(?2, '{}'), coalesce(?3, '{}'))
@@ -188,13 +196,13 @@ export const openAccess = async (store: Store, now = Date.now) => {
       )
     },
     /** What the platform gives each role. */
-    async standards(): Promise<Partial<Record<Role, Switches>>> {
-      return Object.fromEntries(await Promise.all(ROLES.map(async role => [role, await standard(role)])))
+    async roleDefaults(): Promise<Partial<Record<Role, Switches>>> {
+      return Object.fromEntries(await Promise.all(ROLES.map(async role => [role, await defaultsOf(role)])))
     },
-    setStandard: (role: Role, features: Switches) => set(`features/${role}`, features),
+    setRoleDefaults: (role: Role, features: Switches) => saveSetting(`features/${role}`, features),
     dailyMessages,
-    setDailyMessages: (most: number) => set('dailyMessages', most),
-    close: usage.written,
+    setDailyMessages: (most: number) => saveSetting('dailyMessages', most),
+    close: usage.flush,
   }
 }
 

@@ -3,7 +3,7 @@ import type { Grants, Switches } from '../../common/access'
 import type { OrganisationProfile } from '../../common/console/organisations'
 import type { Role } from '../../common/invites'
 import type { Store } from '../store'
-import type { Limits } from './rights'
+import type { AccessSettings } from './rights'
 
 /** People who work together, with what all of them may use at most. */
 export interface OrganisationRecord {
@@ -49,7 +49,7 @@ export const openOrganisations = async (store: Store) => {
       return id
     },
     /** Creates the records of organisations that only invitations have named, so that they can be administered. */
-    async adopt() {
+    async addMissing() {
       await store.execute(
         `insert into organisations (id, name, created_at)
           select org_id, org_id, min(joined_at) from members where org_id is not null group by org_id
@@ -66,7 +66,7 @@ export const openOrganisations = async (store: Store) => {
       )
     },
     /** What each role in an organisation may use. Roles without settings are absent. */
-    async profiles(id: string): Promise<Partial<Record<Role, Limits>>> {
+    async profiles(id: string): Promise<Partial<Record<Role, AccessSettings>>> {
       const { rows } = await store.execute('select role, grants, features from role_profiles where org_id = ?', [id])
       return Object.fromEntries(
         rows.map(({ role, grants, features }) => [
@@ -75,7 +75,7 @@ export const openOrganisations = async (store: Store) => {
         ]),
       )
     },
-    async saveProfile(id: string, role: Role, { grants, features }: Limits) {
+    async saveProfile(id: string, role: Role, { grants, features }: AccessSettings) {
       await store.execute('insert or replace into role_profiles values (?, ?, ?, ?)', [
         id,
         role,

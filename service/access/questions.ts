@@ -2,7 +2,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import type { Store } from '../store'
 
 /** Milliseconds for which an agent's steps belong to one question. */
-const KEPT = 24 * 60 * 60 * 1000
+const QUESTION_MS = 24 * 60 * 60 * 1000
 
 /**
  * The questions that people's agents are working on, so that only requests for one of these count as steps. A question is
@@ -18,7 +18,7 @@ export const openQuestions = async (store: Store, now: () => number) => {
   return {
     async has(uid: string, question: string) {
       const sql = 'select 1 from agent_questions where uid = ? and instr(mark, ?) = 1 and asked_at > ?'
-      return (await store.execute(sql, [uid, markOf(question), now() - KEPT])).rows.length > 0
+      return (await store.execute(sql, [uid, markOf(question), now() - QUESTION_MS])).rows.length > 0
     },
     /** Removes a question for one of the agents that were asked it. */
     async remove(uid: string, question: string) {
@@ -30,7 +30,7 @@ export const openQuestions = async (store: Store, now: () => number) => {
       const mark = `${markOf(question)} ${randomUUID()}`
       await store.batch(
         [
-          ['delete from agent_questions where uid = ? and asked_at <= ?', [uid, now() - KEPT]],
+          ['delete from agent_questions where uid = ? and asked_at <= ?', [uid, now() - QUESTION_MS]],
           ['insert into agent_questions values (?, ?, ?)', [uid, mark, now()]],
         ],
         'write',

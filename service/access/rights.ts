@@ -3,42 +3,42 @@ import { type Grant, type Grants, INTEGRATIONS, type IntegrationId, type Switche
 import type { ModelProvider } from '../../common/models'
 
 /** Settings for one person, or for everybody with a role or in an organisation. */
-export interface Limits {
+export interface AccessSettings {
   grants: Grants
   features: Switches
 }
 
 /** All settings that apply to somebody, from the most specific to the most general. */
-export interface Layers {
+export interface AccessLayers {
   /** Set for this person alone. */
-  own: Limits
+  own: AccessSettings
   /** Set for their role in their organisation. */
-  role?: Limits
+  role?: AccessSettings
   /** What the platform gives their role. */
   standard: Switches
   /** What their organisation may use at most. */
-  ceiling?: Limits
+  ceiling?: AccessSettings
 }
 
-const OPEN: Grant = { enabled: true, dailyMessages: 0, dailyTokens: 0, dailyImages: 0 }
+const UNLIMITED: Grant = { enabled: true, dailyMessages: 0, dailyTokens: 0, dailyImages: 0 }
 
 /** The smaller of two budgets, where 0 means unlimited. */
-const lesser = (one: number, other: number) => (one && other ? Math.min(one, other) : one || other)
+const lowerLimit = (one: number, other: number) => (one && other ? Math.min(one, other) : one || other)
 
-export const under = (grant: Grant, ceiling: Grant = OPEN): Grant => ({
+export const limitedBy = (grant: Grant, ceiling: Grant = UNLIMITED): Grant => ({
   enabled: grant.enabled && ceiling.enabled,
-  dailyMessages: lesser(grant.dailyMessages, ceiling.dailyMessages),
-  dailyTokens: lesser(grant.dailyTokens, ceiling.dailyTokens),
-  dailyImages: lesser(grant.dailyImages, ceiling.dailyImages),
+  dailyMessages: lowerLimit(grant.dailyMessages, ceiling.dailyMessages),
+  dailyTokens: lowerLimit(grant.dailyTokens, ceiling.dailyTokens),
+  dailyImages: lowerLimit(grant.dailyImages, ceiling.dailyImages),
 })
 
 /** The quotas in which somebody differs from their role. Only these are stored, so that all others follow the role later on. */
-export const exceptions = (own: Grants, role: Grants = {}): Grants =>
-  Object.fromEntries(Object.entries(own).filter(([api, grant]) => !isDeepStrictEqual(grant, role[api] ?? OPEN)))
+export const differingGrants = (own: Grants, role: Grants = {}): Grants =>
+  Object.fromEntries(Object.entries(own).filter(([api, grant]) => !isDeepStrictEqual(grant, role[api] ?? UNLIMITED)))
 
 /** What somebody may use, all layers taken together. A budget of 0 is unlimited. */
-export const combine = ({ own, role, standard, ceiling }: Layers) => {
-  const quota = (api: string) => under(own.grants[api] ?? role?.grants[api] ?? OPEN, ceiling?.grants[api])
+export const effectiveRights = ({ own, role, standard, ceiling }: AccessLayers) => {
+  const quota = (api: string) => limitedBy(own.grants[api] ?? role?.grants[api] ?? UNLIMITED, ceiling?.grants[api])
   const isOn = (id: IntegrationId) =>
     (own.features[id] ?? role?.features[id] ?? standard[id] ?? true) && ceiling?.features[id] !== false
   return {

@@ -1,9 +1,9 @@
 import { randomInt } from 'node:crypto'
-import { bootstrap, checkInvite, claimInvite, ROLES, type Role } from '../../common/invites'
+import { adminRights, checkInvite, claimInvite, ROLES, type Role } from '../../common/invites'
 import type { Store } from '../store'
-import { tellRole } from './people'
+import { publishRole } from './people'
 import { Refusal } from './refusal'
-import { type Backend, post, postForAll } from './route'
+import { addPublicRoute, addRoute, type Backend } from './route'
 
 /** The node `invites/<CODE>` of the live database. */
 export interface Invite {
@@ -39,18 +39,20 @@ export const addInvites = async (backend: Backend) => {
   const { store, live, members, tryCode } = backend
 
   /** The invitation of a code that still works, else null. Codes from older versions are stored as `true`. */
-  const find = async (code: string): Promise<Invite | null> => {
+  const findInvite = async (code: string): Promise<Invite | null> => {
     const stored = await live.get(`invites/${code}`)
     const invite: Invite | null = stored === true ? {} : (stored as Invite | null)
     if (!invite || invite.active === false) return null
-    return worksOnce(invite) && (await members.cameWith(code)) ? null : invite
+    return worksOnce(invite) && (await members.hasJoinedWith(code)) ? null : invite
   }
 
-  postForAll(backend, checkInvite, async ({ code }, c) => c.json({ valid: !!(await tryCode(c, () => find(code))) }))
+  addPublicRoute(backend, checkInvite, async ({ code }, c) =>
+    c.json({ valid: !!(await tryCode(c, () => findInvite(code))) }),
+  )
 
-  post(backend, claimInvite, { open: true }, async ({ code }, caller, c) => {
+  addRoute(backend, claimInvite, { open: true }, async ({ code }, caller, c) => {
     if (caller.member) return { role: caller.member.role, orgId: caller.member.orgId }
-    const invite = await tryCode(c, () => find(code))
+    const invite = await tryCode(c, () => findInvite(code))
     if (!invite) throw invalid()
     if (invite.email && invite.email.toLowerCase() !== caller.email?.toLowerCase()) {
       throw new Refusal(403, 'Este convite é de outro e-mail.')
@@ -67,15 +69,15 @@ export const addInvites = async (backend: Backend) => {
     })
     if (!member) throw invalid()
     // A member may store more than a profile.
-    await tellRole(backend, caller.uid)
+    await publishRole(backend, caller.uid)
     // Only later does the profile hold the person's answers to the first questions.
-    backend.people.lookLater(backend, caller)
+    backend.people.refreshLater(backend, caller)
     if (joined) await store.execute('update invites set uses = uses + 1 where code = ?', [code])
     return { role: member.role, orgId: member.orgId }
   })
 
-  post(backend, bootstrap, { open: true }, async (_, caller) => {
-    await backend.people.look(backend, caller, 0)
+  addRoute(backend, adminRights, { open: true }, async (_, caller) => {
+    await backend.people.refresh(backend, caller, 0)
     const { role = '', orgId } = caller.member ?? {}
     return {
       admin: role === 'superadmin' || role === 'orgadmin',
@@ -86,16 +88,16 @@ export const addInvites = async (backend: Backend) => {
 }
 
 /** A code from the administrators' list; null if it isn't there. */
-export const writtenInvite = async (store: Store, code: string): Promise<Invite | null> => {
+export const listedInvite = async (store: Store, code: string): Promise<Invite | null> => {
   const sql = 'select role, org_id as orgId, email, active from invites where code = ?'
   const [row] = (await store.execute(sql, [code])).rows
   return row ? { ...row, active: !!row.active } : null
 }
 
 /** Letters and digits that are easy to tell apart. */
-const SIGNS = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
-const draw = () => Array.from({ length: 4 }, () => SIGNS[randomInt(SIGNS.length)]).join('')
-export const newCode = () => [draw(), draw(), draw()].join('-')
+const CODE_CHARS = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
+const randomGroup = () => Array.from({ length: 4 }, () => CODE_CHARS[randomInt(CODE_CHARS.length)]).join('')
+export const newCode = () => [randomGroup(), randomGroup(), randomGroup()].join('-')
 
 /**
  * The code for the first administrator, the same at each start; null once there is one. The code then lets people in like any

@@ -10,7 +10,7 @@ export interface Member {
   disabled?: boolean
   /** Only for a room's guest: the member as whose guest they use the models. */
   host?: Member
-  /** Whose guest it was before it joined. It shares a limit with their other former guests until it gets its own. */
+  /** The member whose guest the account was before it joined. Such accounts share one limit until they get their own. */
   sponsor?: Member
 }
 
@@ -18,7 +18,7 @@ export interface Member {
 export const payerOf = (member: Member): Member => member.host ?? member
 
 /** SQL: there is another active SuperAdmin. Checked within the change itself, or two of them could remove each other at once. */
-const OTHERS = `exists (select 1 from members other left join disabled_members gone on gone.uid = other.uid
+const HAS_OTHER_ADMIN = `exists (select 1 from members other left join disabled_members gone on gone.uid = other.uid
   where other.role = 'superadmin' and other.uid <> members.uid and gone.uid is null)`
 
 interface Joining {
@@ -51,21 +51,21 @@ export const openMembers = async (store: Store) => {
       [uid],
     )
     if (!rows.length) return null
-    const [{ role, orgId, gone, sponsor: by }] = rows
-    const sponsor = by && (await get(by))
+    const [{ role, orgId, gone, sponsor: sponsorId }] = rows
+    const sponsor = sponsorId && (await get(sponsorId))
     return { uid, role, orgId, ...(gone && { disabled: true }), ...(sponsor && { sponsor }) }
   }
-  const uids = async (table: string) =>
+  const uidsIn = async (table: string) =>
     new Set((await store.execute(`select uid from ${table}`)).rows.map(row => row.uid))
-  const known = await uids('members')
-  const disabled = await uids('disabled_members')
+  const memberIds = await uidsIn('members')
+  const disabledIds = await uidsIn('disabled_members')
   return {
     get,
     /** Whether an account is a member, from memory: for checks at every message. Misses what other copies of the service do. */
-    has: (uid: string) => known.has(uid),
-    isDisabled: (uid: string) => disabled.has(uid),
+    has: (uid: string) => memberIds.has(uid),
+    isDisabled: (uid: string) => disabledIds.has(uid),
     /** Which of these accounts are locked out, including by other copies of the service. */
-    async disabledOf(uids: string[]) {
+    async filterDisabled(uids: string[]) {
       const sql = 'select uid from disabled_members where uid in (select value from json_each(?))'
       return (await store.execute(sql, [JSON.stringify(uids)])).rows.map(({ uid }): string => uid)
     },
@@ -74,7 +74,7 @@ export const openMembers = async (store: Store) => {
       return (await store.execute(`select 1 from members where role = 'superadmin' limit 1`)).rows.length > 0
     },
     /** Whether anybody has joined with this code, even if they were locked out since. */
-    async cameWith(code: string) {
+    async hasJoinedWith(code: string) {
       return (await store.execute('select 1 from members where code = ?', [code])).rows.length > 0
     },
     /**
@@ -103,35 +103,35 @@ export const openMembers = async (store: Store) => {
         ],
       )
       const member = await get(uid)
-      if (member) known.add(uid)
+      if (member) memberIds.add(uid)
       return { member, joined: rowsAffected > 0 }
     },
     /** Resolves to false, and changes nothing, if the platform would be left without a SuperAdmin. */
     async setRole(uid: string, role: Role, orgId: string | null) {
       const { rowsAffected } = await store.execute(
         `update members set role = ?, org_id = ?, sponsor = null
-          where uid = ? and (role <> 'superadmin' or ? = 'superadmin' or ${OTHERS})`,
+          where uid = ? and (role <> 'superadmin' or ? = 'superadmin' or ${HAS_OTHER_ADMIN})`,
         [role, orgId, uid, role],
       )
       return rowsAffected > 0
     },
     /** Gives an account limits of its own, instead of the ones that it shares. */
-    async standAlone(uid: string) {
+    async removeSponsor(uid: string) {
       await store.execute('update members set sponsor = null where uid = ?', [uid])
     },
     /** Resolves to the same as `setRole`. */
     async setDisabled(uid: string, isDisabled: boolean) {
       if (!isDisabled) {
         await store.execute('delete from disabled_members where uid = ?', [uid])
-        disabled.delete(uid)
+        disabledIds.delete(uid)
         return true
       }
       const { rowsAffected } = await store.execute(
         `insert or replace into disabled_members select uid from members
-          where uid = ? and (role <> 'superadmin' or ${OTHERS})`,
+          where uid = ? and (role <> 'superadmin' or ${HAS_OTHER_ADMIN})`,
         [uid],
       )
-      if (rowsAffected) disabled.add(uid)
+      if (rowsAffected) disabledIds.add(uid)
       return rowsAffected > 0
     },
   }

@@ -1,19 +1,19 @@
 import * as v from 'valibot'
-import type { IdentityOf } from '../hosted/identity'
+import type { TokenHolder } from '../hosted/identity'
 import { report } from '../log'
 import type { Statement, Store } from '../store'
 import { Refusal } from './refusal'
 import type { Backend } from './route'
 
 /** The parts of the backend that know somebody's role and profile. */
-type Known = Pick<Backend, 'live' | 'members' | 'guests'>
+type RoleSources = Pick<Backend, 'live' | 'members' | 'guests'>
 
 /** Milliseconds for which a member's summary counts as fresh. */
-const FRESH = 5 * 60_000
+const FRESH_MS = 5 * 60_000
 /** More devices than anybody has. */
-const MOST_DEVICES = 100
+const MAX_DEVICES = 100
 /** Longest profile, or list of devices, that is read, in characters. People write both themselves, and could store gigabytes. */
-const LONGEST = 1_000_000
+const MAX_PROFILE_CHARS = 1_000_000
 
 /** Accounts that are processed at the same time. */
 const AT_ONCE = 100
@@ -47,16 +47,16 @@ const Devices = v.record(v.string(), v.fallback(v.object({ lastSeen: v.number() 
  * Stores what somebody is where the access rules of the live database read it: their role, "guest" or "locked". An account
  * without any of these can only store a short profile. Only the service may write there.
  */
-export const tellRole = async ({ live, members, guests }: Known, uid: string) => {
+export const publishRole = async ({ live, members, guests }: RoleSources, uid: string) => {
   // Read in this order: otherwise, a role that was taken away meanwhile could be written again.
-  const told = await live.get(`roles/${uid}`)
+  const published = await live.get(`roles/${uid}`)
   const member = await members.get(uid)
-  const role = member ? (member.disabled ? 'locked' : member.role) : (await guests.knows(uid)) ? 'guest' : null
-  if (told !== role) await live.update({ [`roles/${uid}`]: role })
+  const role = member ? (member.disabled ? 'locked' : member.role) : (await guests.isGuest(uid)) ? 'guest' : null
+  if (published !== role) await live.update({ [`roles/${uid}`]: role })
 }
 
 /** Stores the roles of all who joined before the access rules needed them. Does so only once. */
-export const tellRoles = async ({ live, store }: Pick<Backend, 'live' | 'store'>) => {
+export const publishRoles = async ({ live, store }: Pick<Backend, 'live' | 'store'>) => {
   if (await live.get('upgrades/roles')) return
   const { rows } = await store.execute(
     `select uid, iif(gone.uid is null, role, 'locked') as role from members left join disabled_members gone using (uid)
@@ -69,7 +69,7 @@ export const tellRoles = async ({ live, store }: Pick<Backend, 'live' | 'store'>
 
 /** Keeps a summary of each member, so that no list has to search everybody's data in the live database. */
 export const openPeople = async (store: Store) => {
-  // The table of an older version has other columns. `catchUp` fills the new one.
+  // The table of an older version has other columns. `addMissing` fills the new one.
   const { rows: columns } = await store.execute(`select name from pragma_table_info('profiles')`)
   const isOld = columns.some(({ name }) => name === 'first_email')
   await store.batch(
@@ -90,23 +90,23 @@ export const openPeople = async (store: Store) => {
     ],
     'write',
   )
-  const looked = new Map<string, number>()
-  const later = new Map<string, NodeJS.Timeout>()
+  const refreshedAt = new Map<string, number>()
+  const timers = new Map<string, NodeJS.Timeout>()
 
-  const describe = async (
-    backend: Known,
-    { uid, email = '', name: identityName = '', token }: IdentityOf,
+  const summaryStatements = async (
+    backend: RoleSources,
+    { uid, email = '', name: identityName = '', token }: TokenHolder,
   ): Promise<Statement[]> => {
     const { live } = backend
     const [profile, devices, threads] = await Promise.all([
-      live.get(`users/${uid}/profile`, LONGEST),
-      live.get(`users/${uid}/devices`, LONGEST),
+      live.get(`users/${uid}/profile`, MAX_PROFILE_CHARS),
+      live.get(`users/${uid}/devices`, MAX_PROFILE_CHARS),
       live.names(`users/${uid}/threads`),
-      tellRole(backend, uid),
+      publishRole(backend, uid),
     ])
     const { name, ...marks } = v.parse(v.fallback(Profile, v.parse(Profile, {})), profile)
     const times = Object.values(v.parse(v.fallback(Devices, {}), devices)).map(({ lastSeen }) => lastSeen)
-    const latest = times.sort((one, other) => other - one).slice(0, MOST_DEVICES)
+    const latest = times.sort((one, other) => other - one).slice(0, MAX_DEVICES)
     const address = email.toLowerCase()
     const isConfirmed = token.email_verified === true && address
     return [
@@ -130,40 +130,40 @@ export const openPeople = async (store: Store) => {
   }
 
   return {
-    /** Updates a member's summary, and the role that the access rules read, unless that was done less than `patience` ms ago. */
-    async look(backend: Known, caller: IdentityOf, patience = FRESH) {
+    /** Updates a member's summary, and the role that the access rules read, unless that was done less than `maxAge` ms ago. */
+    async refresh(backend: RoleSources, caller: TokenHolder, maxAge = FRESH_MS) {
       const { uid } = caller
-      if (performance.now() - (looked.get(uid) ?? Number.NEGATIVE_INFINITY) < patience) return
-      looked.set(uid, performance.now())
+      if (performance.now() - (refreshedAt.get(uid) ?? Number.NEGATIVE_INFINITY) < maxAge) return
+      refreshedAt.set(uid, performance.now())
       try {
-        if (await backend.members.get(uid)) await store.batch(await describe(backend, caller), 'write')
+        if (await backend.members.get(uid)) await store.batch(await summaryStatements(backend, caller), 'write')
       } catch (error) {
         // A failure here must not keep anybody from using Velmora.
         report('[service] People', error)
       }
     },
-    /** Calls `look` again after a while: somebody is working now, and may then be away for weeks. */
-    lookLater(backend: Known, caller: IdentityOf) {
+    /** Calls `refresh` again after a while: somebody is working now, and may then be away for weeks. */
+    refreshLater(backend: RoleSources, caller: TokenHolder) {
       const { uid } = caller
-      if (later.has(uid)) return
+      if (timers.has(uid)) return
       const timer = setTimeout(() => {
-        later.delete(uid)
+        timers.delete(uid)
         // Without the address, which may have changed by then, or belong to somebody else.
-        void this.look(backend, { ...caller, email: '' }, 0)
-      }, FRESH)
-      later.set(uid, timer.unref())
+        void this.refresh(backend, { ...caller, email: '' }, 0)
+      }, FRESH_MS)
+      timers.set(uid, timer.unref())
     },
     close() {
-      for (const timer of later.values()) clearTimeout(timer)
+      for (const timer of timers.values()) clearTimeout(timer)
     },
     /** Adds the summaries of members who joined under a version without them and haven't come back since. */
-    async catchUp(backend: Known, emailOf: (uid: string) => Promise<string | undefined>) {
+    async addMissing(backend: RoleSources, emailOf: (uid: string) => Promise<string | undefined>) {
       const { rows } = await store.execute('select uid from members where uid not in (select uid from profiles)')
       const uids = rows.map(({ uid }): string => uid)
       while (uids.length) {
-        const some = uids.splice(0, AT_ONCE)
+        const batch = uids.splice(0, AT_ONCE)
         const described = await Promise.all(
-          some.map(async uid => describe(backend, { uid, email: await emailOf(uid), token: {} })),
+          batch.map(async uid => summaryStatements(backend, { uid, email: await emailOf(uid), token: {} })),
         )
         await store.batch(described.flat(), 'write')
       }

@@ -2,24 +2,24 @@ import type { IncomingMessage } from 'node:http'
 import type { HttpBindings } from '@hono/node-server'
 import { type Context, Hono } from 'hono'
 import * as v from 'valibot'
-import type { Form, Route, Taken } from '../../common/route'
+import type { BodySchema, Route, ValidBody } from '../../common/route'
 import type { Access } from '../access'
 import type { LiveData } from '../hosted/database'
-import type { IdentityOf } from '../hosted/identity'
-import { parsedInPieces } from '../json'
+import type { TokenHolder } from '../hosted/identity'
+import { parseJsonPieces } from '../json'
 import { report } from '../log'
-import { answering } from '../memory'
+import { memoryShare } from '../memory'
 import type { Settings } from '../settings'
 import type { Store } from '../store'
 import type { TryCode } from './attempts'
 import type { Guests } from './guests'
 import type { Member, Members } from './members'
 import type { People } from './people'
-import type { Presence } from './presence'
 import { Refusal } from './refusal'
+import type { Sessions } from './sessions'
 
 /** The context of a request, with Node's own request and response as `env.incoming` and `env.outgoing`. */
-export type Asked = Context<{ Bindings: HttpBindings }>
+export type RequestContext = Context<{ Bindings: HttpBindings }>
 
 /** Everything that the backend's routes work with. */
 export interface Backend {
@@ -31,16 +31,16 @@ export interface Backend {
   members: Members
   guests: Guests
   access: Access
-  presence: Presence
+  sessions: Sessions
   people: People
   tryCode: TryCode
   /** Whose token it is; null for an expired or forged one. */
-  verify: (idToken: string) => Promise<IdentityOf | null>
+  verify: (idToken: string) => Promise<TokenHolder | null>
   /** The same for the token of a program on somebody's own machine. */
-  verifyDevice: (token: string) => Promise<IdentityOf | null>
+  verifyDevice: (token: string) => Promise<TokenHolder | null>
 }
 
-export interface Caller extends IdentityOf {
+export interface Caller extends TokenHolder {
   /** Null until an invitation was accepted: such an account may do next to nothing. */
   member: Member | null
 }
@@ -60,9 +60,9 @@ interface Options {
 v.setGlobalConfig({ abortEarly: true })
 
 /** For an invalid body whose schema has no message of its own. */
-const unclear = new Refusal(400, 'O serviço não entendeu este pedido. Recarregue a página e tente de novo.')
+const invalidRequest = new Refusal(400, 'O serviço não entendeu este pedido. Recarregue a página e tente de novo.')
 
-const notLetIn = (isGuest: boolean, isForGuests = false) =>
+const noAccessText = (isGuest: boolean, isForGuests = false) =>
   !isGuest
     ? 'Sua conta ainda não tem um convite aceito. Peça um código ao administrador.'
     : isForGuests
@@ -72,7 +72,11 @@ const notLetIn = (isGuest: boolean, isForGuests = false) =>
 /** A conditional type, so that it is inferred from the route alone, and what a handler returns is checked against it. */
 export type Handler<R extends Route, Person = Caller> =
   R extends Route<infer Body, infer Answer>
-    ? (input: Taken<Body>, caller: Person, context: Asked) => Answer | Response | Promise<Answer | Response>
+    ? (
+        input: ValidBody<Body>,
+        caller: Person,
+        context: RequestContext,
+      ) => Answer | Response | Promise<Answer | Response>
     : never
 
 const tooLarge = () => new Refusal(413, 'O pedido é grande demais.')
@@ -81,11 +85,11 @@ const tooLarge = () => new Refusal(413, 'O pedido é grande demais.')
 const receive = (request: IncomingMessage, limit: number) =>
   new Promise<Buffer[]>((done, fail) => {
     const pieces: Buffer[] = []
-    let left = limit
+    let bytesLeft = limit
     const take = (piece: Buffer) => {
-      left -= piece.length
+      bytesLeft -= piece.length
       pieces.push(piece)
-      if (left >= 0) return
+      if (bytesLeft >= 0) return
       request.off('data', take)
       fail(tooLarge())
     }
@@ -96,20 +100,20 @@ const receive = (request: IncomingMessage, limit: number) =>
     request.once('error', fail)
   })
 
-const readBody = async <Body extends Form>(c: Asked, body: Body, limit: number) => {
+const readBody = async <Body extends BodySchema>(c: RequestContext, body: Body, limit: number) => {
   // Not through `c.req`, which would keep the body in memory until the response is complete.
   const pieces = await receive(c.env.incoming, limit)
-  const given = await parsedInPieces(pieces).catch(() => {
+  const given = await parseJsonPieces(pieces).catch(() => {
     throw tooLarge()
   })
   const schema = body.kind === 'schema' ? (body as v.GenericSchema) : v.object(body as v.ObjectEntries)
-  const read = v.safeParse(schema, given, { message: unclear.message })
-  if (!read.success) throw new Refusal(400, read.issues[0].message)
-  return read.output as Taken<Body>
+  const parsed = v.safeParse(schema, given, { message: invalidRequest.message })
+  if (!parsed.success) throw new Refusal(400, parsed.issues[0].message)
+  return parsed.output as ValidBody<Body>
 }
 
 /** Adds a route of `common/` for people who are signed in. `handle` returns the answer, or a whole `Response`. */
-export const post = <R extends Route>(
+export const addRoute = <R extends Route>(
   backend: Backend,
   { path, body }: R,
   { limit = 64 * 1024, open, guests, devices }: Options,
@@ -122,25 +126,25 @@ export const post = <R extends Route>(
     if (!identity) throw new Refusal(401, 'Entre na sua conta para continuar.')
     const { uid } = identity
     // Registered before the member is read, so that somebody who is locked out in between is cut off too.
-    backend.presence.answers(uid, c.env.outgoing)
+    backend.sessions.answers(uid, c.env.outgoing)
     const member = (await backend.members.get(uid)) ?? (guests ? await backend.guests.get(uid, backend) : null)
-    if (member?.host) backend.presence.answers(member.host.uid, c.env.outgoing)
+    if (member?.host) backend.sessions.answers(member.host.uid, c.env.outgoing)
     if (member?.disabled) throw new Refusal(403, 'Sua conta foi desativada. Fale com quem administra o Velmora.')
-    if (!member && !open) throw new Refusal(403, notLetIn(await backend.guests.knows(uid), guests))
-    if (member) answering.getStore()?.belongTo(uid)
+    if (!member && !open) throw new Refusal(403, noAccessText(await backend.guests.isGuest(uid), guests))
+    if (member) memoryShare.getStore()?.assignTo(uid)
     const result = await handle(await readBody(c, body, limit), { ...identity, member }, c)
     return result instanceof Response ? result : c.json(result ?? {})
   })
 
 /** Adds a route for anybody, with or without an account. */
-export const postForAll = <Body extends Form>(
+export const addPublicRoute = <Body extends BodySchema>(
   { app }: Backend,
   { path, body }: Route<Body>,
-  handle: (input: Taken<Body>, context: Asked) => Promise<Response>,
+  handle: (input: ValidBody<Body>, context: RequestContext) => Promise<Response>,
 ) =>
   app.post(path, async c => {
     // Pages of other origins can send other types without a preflight, and could use up a network's tries.
-    if (!c.req.header('content-type')?.startsWith('application/json')) throw unclear
+    if (!c.req.header('content-type')?.startsWith('application/json')) throw invalidRequest
     return handle(await readBody(c, body, 1024), c)
   })
 
@@ -152,7 +156,7 @@ export const asRefusal = (error: unknown, what: string): Refusal => {
 }
 
 /** Resolves to a refusal instead of throwing it, for routes whose answer includes refusals. */
-export const orRefused = async <T extends object>(work: () => Promise<T>) => {
+export const catchRefusal = async <T extends object>(work: () => Promise<T>) => {
   try {
     return { ok: true as const, ...(await work()) }
   } catch (error) {

@@ -1,19 +1,19 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { ACTIONS, PASTED, REPORT, SYSTEM } from '../../common/concierge'
+import { ACTIONS, PASTED_FILE_PREFIX, REPORT_PREFIX, SYSTEM_PREFIX } from '../../common/concierge'
 import type { Language } from '../../common/reply-language'
-import { startTrial } from '../models/kit'
-import { refuses, startVendors } from '../tasks/kit'
+import { startTestService } from '../models/test-service'
+import { responseWith, startFakeVendors } from '../tasks/fake-vendors'
 import { demonstrateConcierge } from './demonstration'
-import { SAID } from './demonstration-words'
+import { REPLIES } from './demonstration-words'
 import { systemPrompt } from './prompt'
 
 const MODEL = 'modelo/v1/chat/completions'
 const [pexels, commons] = ['api.pexels.com/v1/search', 'commons.wikimedia.org/w/api.php']
 
-const vendors = await startVendors()
+const vendors = await startFakeVendors()
 const baseUrl = `${vendors.url}/${MODEL}`
-const { newPerson } = await startTrial({
+const { newPerson } = await startTestService({
   TASK_TOOLS_URL: vendors.url,
   PEXELS_KEY: 'chave-px',
   MODEL_API_CEGA: JSON.stringify({ baseUrl, models: ['m1', 'm2'], shared: true }),
@@ -28,7 +28,7 @@ const says = (...texts: string[]) =>
 
 const picture = { type: 'image_url', image_url: { url: 'data:image/png;base64,AA' } }
 const user = (content: unknown) => ({ role: 'user', content })
-const told = (content: string) => ({ role: 'assistant', content })
+const assistant = (content: string) => ({ role: 'assistant', content })
 
 /** Asks the concierge. Returns the lines that the page gets, and what the model got after the system prompt. */
 const ask = async (historico: object[], contexto: object | null = null) => {
@@ -70,14 +70,18 @@ test('an answer is streamed, and the model knows every action and what is on the
 test('the chosen model answers, or another one if there are pictures that it can’t see', async () => {
   await ana.call('/me/aimodos-save', { concierge: { p: 'cega', m: 'm2' } })
   expect((await ask([user('Oi')])).model).toBe('m2')
-  const seen = await ask([user([{ type: 'text', text: 'O que é isto?' }, picture]), told('Um gato'), user('E a cor?')])
-  expect(seen.model).toBe('olhos')
-  expect(seen.read[0].content).toContainEqual(picture)
+  const answer = await ask([
+    user([{ type: 'text', text: 'O que é isto?' }, picture]),
+    assistant('Um gato'),
+    user('E a cor?'),
+  ])
+  expect(answer.model).toBe('olhos')
+  expect(answer.read[0].content).toContainEqual(picture)
 })
 
 test('a long conversation loses its oldest pictures first, and then its oldest turns', async () => {
   const pictures = Array.from({ length: 12 }, (_, at) => user([{ type: 'text', text: `Foto ${at}` }, picture]))
-  const many = await ask(pictures.flatMap(one => [one, told('Vi.')]).concat(user('Compare')))
+  const many = await ask(pictures.flatMap(one => [one, assistant('Vi.')]).concat(user('Compare')))
   const counted = JSON.stringify(many.read).split('"image_url","').length - 1
   expect(counted).toBe(10)
   expect(many.read[0].content).toEqual([
@@ -89,21 +93,21 @@ test('a long conversation loses its oldest pictures first, and then its oldest t
   const long = 'x'.repeat(50_000)
   const { read } = await ask([
     user(long),
-    told(long),
+    assistant(long),
     user(long),
-    told('Sim'),
+    assistant('Sim'),
     user('A'),
-    user(`${REPORT} OK: buscar.`),
+    user(`${REPORT_PREFIX} OK: buscar.`),
   ])
   expect(read.map(({ role }: { role: string }) => role)).toEqual(['user', 'assistant', 'user'])
-  expect(read[2].content).toBe(`A\n\n${REPORT} OK: buscar.`)
+  expect(read[2].content).toBe(`A\n\n${REPORT_PREFIX} OK: buscar.`)
 })
 
 test('a conversation of thousands of pieces doesn’t block the service', async () => {
   const pieces = Array.from({ length: 15_000 }, () => user([{ type: 'text', text: 'a' }]))
   const { status, read } = await ask(pieces)
   expect([status, read.length, read[0].content.length]).toEqual([200, 1, 15_000])
-  expect((await ask([user(PASTED.repeat(500_000))])).status).toBe(413)
+  expect((await ask([user(PASTED_FILE_PREFIX.repeat(500_000))])).status).toBe(413)
 })
 
 test('a model that complains about the length is asked again with less', async () => {
@@ -111,15 +115,17 @@ test('a model that complains about the length is asked again with less', async (
   vendors.script[MODEL] = ({ body }: { body: { messages: object[] } }) => {
     const length = JSON.stringify(body.messages.slice(1)).length
     lengths.push(length)
-    return length > 30_000 ? refuses(400, { error: { message: 'maximum context length is 8192 tokens' } }) : says('Oi')
+    return length > 30_000
+      ? responseWith(400, { error: { message: 'maximum context length is 8192 tokens' } })
+      : says('Oi')
   }
-  const long = Array.from({ length: 10 }, () => [user('x'.repeat(9000)), told('Sim')]).flat()
+  const long = Array.from({ length: 10 }, () => [user('x'.repeat(9000)), assistant('Sim')]).flat()
   const { lines } = await ask([...long, user('Resuma')])
   expect(lines[0]).toEqual({ t: 'delta', txt: 'Oi' })
   expect(lengths.length).toBeGreaterThan(1)
 
   // In a single long question, each pasted file is shortened, and never the person's own words.
-  const files = ['a', 'b', 'c', 'd', 'e'].map(name => `${PASTED}${name}]\n${name.repeat(20_000)}`)
+  const files = ['a', 'b', 'c', 'd', 'e'].map(name => `${PASTED_FILE_PREFIX}${name}]\n${name.repeat(20_000)}`)
   const { read } = await ask([user(['Qual é o melhor?', ...files].join('\n\n'))])
   expect(read[0].content).toMatch(/^Qual é o melhor\?\n\n(\[Arquivo colado: (.)]\n\2{2000,}\n\[…]\s+){5}$/)
 
@@ -147,11 +153,14 @@ test('the demonstration model does the parts of a request that it understands, a
     const question = { role: 'user' as const, content: asked }
     const answer = demonstrateConcierge([question], null)
     expect([...answer.matchAll(/\[\[ACAO:(.*?)]]/g)].map(([, marker]) => marker)).toEqual(markers)
-    const end = demonstrateConcierge([question, { role: 'user', content: `${REPORT} OK: criar-pasta.` }], null)
+    const end = demonstrateConcierge([question, { role: 'user', content: `${REPORT_PREFIX} OK: criar-pasta.` }], null)
     expect(end.match(/["“«](.*)["”»]/)?.[1]).toBe(left)
   }
   // A message that the page sends by itself is no request.
-  const program = { role: 'user' as const, content: `${SYSTEM} Envie os marcadores, por exemplo [[ACAO:nova-thread]]` }
+  const program = {
+    role: 'user' as const,
+    content: `${SYSTEM_PREFIX} Envie os marcadores, por exemplo [[ACAO:nova-thread]]`,
+  }
   expect(demonstrateConcierge([{ role: 'user', content: 'Hi' }, program], null)).toBe('nada')
 })
 
@@ -162,7 +171,7 @@ test.each<[Language, place: string, title: string]>([
   ['ru', 'Поездка', 'Лиссабон'],
   ['zh', '旅行', '里斯本'],
 ])('the demonstration model follows the examples that it gives (%s)', (language, place, title) => {
-  const examples = SAID[language].able.split('\n- ').slice(1)
+  const examples = REPLIES[language].able.split('\n- ').slice(1)
   const done = examples.map(content => demonstrateConcierge([{ role: 'user', content }], null))
   expect(done.map(answer => answer.match(/ACAO:(.*?)]]/)?.[1])).toEqual([
     `criar-pasta::${place}`,
@@ -176,22 +185,22 @@ test.each<[Language, place: string, title: string]>([
 
 test('the demonstration model speaks the page’s language, unless the request is clearly in another', () => {
   const cases: [page: Language, asked: string, answer: string][] = [
-    ['en', 'Hello', SAID.en.able],
-    ['pt', 'Hola', SAID.es.able],
-    ['ru', 'Zzz', SAID.ru.able],
-    ['pt', 'abre as configurações', SAID.pt.begins],
-    ['es', 'Crea un hilo nuevo', SAID.es.begins],
-    ['pt', 'delete this thread', SAID.en.how.remove],
-    ['en', 'How do I delete a thread?', SAID.en.how.remove],
-    ['pt', 'Como renomeio uma thread?', SAID.pt.how.rename],
+    ['en', 'Hello', REPLIES.en.able],
+    ['pt', 'Hola', REPLIES.es.able],
+    ['ru', 'Zzz', REPLIES.ru.able],
+    ['pt', 'abre as configurações', REPLIES.pt.begins],
+    ['es', 'Crea un hilo nuevo', REPLIES.es.begins],
+    ['pt', 'delete this thread', REPLIES.en.how.remove],
+    ['en', 'How do I delete a thread?', REPLIES.en.how.remove],
+    ['pt', 'Como renomeio uma thread?', REPLIES.pt.how.rename],
   ]
   // The questions that the page suggests.
   const words: Record<Language, string>[] = JSON.parse(readFileSync('page/concierge/words.json', 'utf8'))
   const about = { thread: 'Como crio', knowledge: 'Como adiciono', coop: 'Como convido', publish: 'Como publico' }
   for (const [subject, begins] of Object.entries({ ...about, modes: 'Como funcionam', '': 'Criar uma nova thread' })) {
     const row = words.find(({ pt }) => pt.startsWith(begins))!
-    for (const language of Object.keys(SAID) as Language[]) {
-      const { how, begins } = SAID[language]
+    for (const language of Object.keys(REPLIES) as Language[]) {
+      const { how, begins } = REPLIES[language]
       cases.push([language, row[language], subject ? how[subject as keyof typeof about] : begins])
     }
   }
@@ -213,16 +222,16 @@ test('the buttons that answers mention have the same names on the page', () => {
     .flatMap(file => JSON.parse(readFileSync(file, 'utf8')))
   const names = (language: Language) => new Set(rows.map(row => row[language]))
   const guide = systemPrompt(null).split('# Como a pessoa usa o Velmora')[1]
-  const told = [...guide.matchAll(/"([^"]+)"/g)].map(([, name]): [Language, string] => ['pt', name])
-  for (const language of Object.keys(SAID) as Language[]) {
-    const { how, waits } = SAID[language]
-    for (const [, name] of JSON.stringify([how, waits]).matchAll(/\*\*(.+?)\*\*/g)) told.push([language, name])
+  const mentioned = [...guide.matchAll(/"([^"]+)"/g)].map(([, name]): [Language, string] => ['pt', name])
+  for (const language of Object.keys(REPLIES) as Language[]) {
+    const { how, waits } = REPLIES[language]
+    for (const [, name] of JSON.stringify([how, waits]).matchAll(/\*\*(.+?)\*\*/g)) mentioned.push([language, name])
   }
-  expect(told.filter(([language, name]) => !names(language).has(name))).toEqual([])
+  expect(mentioned.filter(([language, name]) => !names(language).has(name))).toEqual([])
 })
 
 test('an error of the API is shown, whether it comes before the answer or within it', async () => {
-  vendors.script[MODEL] = refuses(401, '')
+  vendors.script[MODEL] = responseWith(401, '')
   const refused = await ask([user('Oi')])
   expect(refused.status).toBe(424)
   expect(JSON.parse(refused.text).error).toMatch(/^A API recusou a chave/)
@@ -236,9 +245,9 @@ test('an error of the API is shown, whether it comes before the answer or within
 test('a question counts as a prompt, and the report about the actions for it as a step', async () => {
   const bia = await newPerson()
   await boss.call('/admin/settings-save', { dailyMessages: 1 })
-  const post = async (...said: string[]) =>
-    (await bia.post('/concierge/ask', { historico: said.map(user), contexto: null })).status
-  const report = `${REPORT} OK: buscar.`
+  const post = async (...texts: string[]) =>
+    (await bia.post('/concierge/ask', { historico: texts.map(user), contexto: null })).status
+  const report = `${REPORT_PREFIX} OK: buscar.`
   expect([await post('Oi'), await post('Oi', report), await post('Oi de novo')]).toEqual([200, 200, 429])
   // A report whose question was never counted counts as a prompt itself.
   expect([await post(report), await post('Oi de novo', report)]).toEqual([429, 429])
@@ -261,7 +270,7 @@ test('pictures come with their sources from the first bank that has some, and on
   ])
   expect(vendors.last(pexels)).toMatchObject({ query: { query: 'gato' }, headers: { authorization: 'chave-px' } })
 
-  vendors.script[pexels] = refuses(429, 'Too many')
+  vendors.script[pexels] = responseWith(429, 'Too many')
   const info = { thumburl: 'https://upload.wikimedia.org/g.jpg', descriptionurl: 'https://commons.wikimedia.org/g' }
   vendors.script[commons] = { query: { pages: [{ title: 'File:Gato preto.jpg', index: 1, imageinfo: [info] }] } }
   expect((await search()).body.imagens).toEqual([

@@ -1,5 +1,5 @@
 /** The answers of the demonstration model as the concierge, by language. */
-export const SAID = {
+export const REPLIES = {
   pt: {
     /** Matches words and letters that only this language has. */
     spoken:
@@ -129,4 +129,4 @@ export const SAID = {
   },
 }
 
-export type Said = typeof SAID.pt
+export type Replies = typeof REPLIES.pt

@@ -1,19 +1,25 @@
-import { type ActionId, type ConciergeEntry, type ConciergeSnapshot, REPORT, SYSTEM } from '../../common/concierge'
+import {
+  type ActionId,
+  type ConciergeEntry,
+  type ConciergeSnapshot,
+  REPORT_PREFIX,
+  SYSTEM_PREFIX,
+} from '../../common/concierge'
 import { LANGUAGES, type Language } from '../../common/reply-language'
 import { textOf } from '../models/message'
-import { SAID, type Said } from './demonstration-words'
+import { REPLIES, type Replies } from './demonstration-words'
 
-const mark = (id: ActionId, ...args: string[]) => `[[ACAO:${[id, ...args].join('::')}]]`
+const actionMarker = (id: ActionId, ...args: string[]) => `[[ACAO:${[id, ...args].join('::')}]]`
 
 /** The name in a piece of a request, without quotes and words such as "called" in front of it. */
-const named = (text: string) =>
+const nameIn = (text: string) =>
   text
     .replace(/^(?:chamad[ao]|called|named|llamad[ao]|para(?: a| o)?|for(?: the)?|de|(?:с|под) названием|для)\s+/i, '')
     .replace(/^[\s"“«'「:]+|[\s"”»'」.!。！]+$/g, '')
     .replaceAll(/::|]]/g, ' ')
 
 /** The newest thing whose name contains the text, or is contained in it. */
-const meant = <T>(things: T[], nameOf: (thing: T) => string, text: string) =>
+const findByName = <T>(things: T[], nameOf: (thing: T) => string, text: string) =>
   things.findLast(one => {
     const name = nameOf(one).toLowerCase()
     return !!name && !!text && (text.toLowerCase().includes(name) || name.includes(text.toLowerCase()))
@@ -24,16 +30,16 @@ const THREAD = '(?:thread|conversa|conversation|hilo|тред|话题)'
 const FOLDER = '(?:projeto|pasta|project|folder|proyecto|carpeta|проект|папк[уа]|项目|文件夹)'
 
 /** The requests that the model follows, in all languages. Each pattern captures the arguments of its action. */
-const WISHES: [RegExp, (found: string[], snapshot: ConciergeSnapshot | null) => string][] = [
+const REQUESTS: [RegExp, (found: string[], snapshot: ConciergeSnapshot | null) => string][] = [
   [
     new RegExp(
       `^(?:mova|move|mueve|перемести|把).*?${THREAD}\\s*(.+?)\\s*(?:para|to|al?|в|移到)(?: [ao]| the| la)?\\s*${FOLDER}\\s*(.+)$`,
       'i',
     ),
     ([title, folder], snapshot) => {
-      const thread = meant(snapshot?.threads ?? [], ({ t }) => t, named(title))
-      const place = meant(snapshot?.pastas ?? [], ({ n }) => n, named(folder))
-      return mark('mover-thread', thread?.i ?? named(title), place?.i ?? named(folder))
+      const thread = findByName(snapshot?.threads ?? [], ({ t }) => t, nameIn(title))
+      const project = findByName(snapshot?.pastas ?? [], ({ n }) => n, nameIn(folder))
+      return actionMarker('mover-thread', thread?.i ?? nameIn(title), project?.i ?? nameIn(folder))
     },
   ],
   [
@@ -41,24 +47,27 @@ const WISHES: [RegExp, (found: string[], snapshot: ConciergeSnapshot | null) => 
       `^(?:cri[ea]r?|create|make|crea|создай|创建|新建)\\s*(?:uma?|an?|una?|一个)?\\s*(?:nov[ao]|new|nuev[ao]|новую|новый|新)?\\s*${FOLDER}\\s*(.+)$`,
       'i',
     ),
-    ([name]) => mark('criar-pasta', named(name)),
+    ([name]) => actionMarker('criar-pasta', nameIn(name)),
   ],
   [
     new RegExp(
       `^(?:就该主题)?(?:cri[ea]r?|create|make|abra|open|crear?|создай|создать|创建|新建)\\s*(?:uma?|a|un|一个)?\\s*(?:nova|new|nuevo|новый|新)?\\s*${THREAD}\\s*(?:nova|nuevo)?(?:\\s(?:sobre o|about the|sobre el|на эту) \\p{L}+)?\\P{L}*$`,
       'iu',
     ),
-    () => mark('nova-thread'),
+    () => actionMarker('nova-thread'),
   ],
   [
     /^(?:abra|open|abre|abrir|открой|открыть|打开)\s*(?:as|the|la|los)?\s*(?:configura|settings|ajustes|настройки|设置)/i,
-    () => mark('abrir-config'),
+    () => actionMarker('abrir-config'),
   ],
   [
     /^(?:envie|send|envía|envia|отправь|发送)\s*(?:o|the|el)?\s*(?:prompt|промпт|提示)\s*(.+)$/i,
-    ([text]) => mark('enviar-prompt', named(text)),
+    ([text]) => actionMarker('enviar-prompt', nameIn(text)),
   ],
-  [/^(?:busque|busca|procure|search(?: for)?|find|найди|搜索)\s*(.+)$/i, ([text]) => mark('buscar', named(text))],
+  [
+    /^(?:busque|busca|procure|search(?: for)?|find|найди|搜索)\s*(.+)$/i,
+    ([text]) => actionMarker('buscar', nameIn(text)),
+  ],
 ]
 
 const VERBS =
@@ -68,7 +77,7 @@ const VERBS =
   'создай|открой|перемести|положи|добавь|отправь|найди|покажи|напиши'
 
 /** Matches the words between two requests. The text of a prompt to send is never split, since it may ask for two things. */
-const NEXT = new RegExp(
+const BETWEEN_REQUESTS = new RegExp(
   '(?<!(?:prompt|промпт|提示).*)' +
     `(?:[,;.]?\\s+(?:and|e|y|и)(?:\\s+(?:then|depois|luego|потом))?\\s+(?=(?:${VERBS})(?!\\p{L}))|` +
     '[，；]?\\s*(?:然后|并且?|，)\\s*(?=[把放移加]|创建|新建|打开|搜索|发送))',
@@ -83,11 +92,12 @@ const POLITE = new RegExp(
   'iu',
 )
 
-const plain = (part: string): string => (POLITE.test(part) ? plain(part.replace(POLITE, '')) : part)
+const withoutPoliteWords = (part: string): string =>
+  POLITE.test(part) ? withoutPoliteWords(part.replace(POLITE, '')) : part
 
 const markerFor = (part: string, snapshot: ConciergeSnapshot | null) => {
-  for (const [pattern, answer] of WISHES) {
-    const found = plain(part).match(pattern)
+  for (const [pattern, answer] of REQUESTS) {
+    const found = withoutPoliteWords(part).match(pattern)
     if (found) return answer(found.slice(1), snapshot)
   }
 }
@@ -95,13 +105,13 @@ const markerFor = (part: string, snapshot: ConciergeSnapshot | null) => {
 const ABOUT_THREAD = new RegExp(THREAD, 'i')
 
 /** Things that only the person can do. A request for one is answered with an explanation. */
-const BY_HAND: [keyof Said['how'], RegExp][] = [
+const BY_HAND: [keyof Replies['how'], RegExp][] = [
   ['remove', /delet|exclu|apag|elimin|borr|удал|删除/i],
   ['rename', /renam|renome|renombr|переимен|重命名|改名/i],
 ]
 
 /** The subjects of the questions that the page suggests. */
-const ABOUT: [keyof Said['how'], RegExp][] = [
+const SUBJECTS: [keyof Replies['how'], RegExp][] = [
   ['knowledge', /conhecimento|conocimiento|knowledge|знани|知识/i],
   ['coop', /co-?op|协作/i],
   ['publish', /public|publish|публик|опублик|发布/i],
@@ -114,12 +124,12 @@ const ABOUT: [keyof Said['how'], RegExp][] = [
     ),
   ],
 ]
-const ASKS = /^\P{L}*(?:como|how|cómo|как|где|onde|where|dónde)(?!\p{L})|如何|怎/iu
+const HOW_TO_QUESTION = /^\P{L}*(?:como|how|cómo|как|где|onde|where|dónde)(?!\p{L})|如何|怎/iu
 
 /** The page's language, unless a request is clearly in another one. */
 const languageOf = (text: string, page: Language): Language => {
-  const found = (language: Language) => text.match(SAID[language].spoken)?.length ?? 0
-  return LANGUAGES.reduce((best, one) => (found(one) > found(best) ? one : best), page)
+  const countMatches = (language: Language) => text.match(REPLIES[language].spoken)?.length ?? 0
+  return LANGUAGES.reduce((best, one) => (countMatches(one) > countMatches(best) ? one : best), page)
 }
 
 /** The concierge's answer while there is no model, made by rules. */
@@ -127,25 +137,25 @@ export const demonstrateConcierge = (historico: ConciergeEntry[], snapshot: Conc
   const texts = historico.filter(({ role }) => role === 'user').map(textOf)
   const last = texts.at(-1) ?? ''
   // The page asks for actions that an answer promised but forgot. This model never forgets any, and says so by "nada".
-  if (last.startsWith(SYSTEM)) return 'nada'
-  const asked = (texts.findLast(text => !text.startsWith(REPORT) && !text.startsWith(SYSTEM)) ?? '')
+  if (last.startsWith(SYSTEM_PREFIX)) return 'nada'
+  const request = (texts.findLast(text => !text.startsWith(REPORT_PREFIX) && !text.startsWith(SYSTEM_PREFIX)) ?? '')
     .trim()
     .slice(0, 2000)
-  const said = SAID[languageOf(asked, snapshot?.lingua ?? 'pt')]
-  const parts = asked.split(NEXT)
-  if (last.startsWith(REPORT)) {
-    if (/\bFALHOU: /.test(last)) return said.failed
-    if (/\bAGUARDA: /.test(last)) return said.waits
-    const rest = parts.filter(part => !markerFor(part, snapshot)).join('; ')
-    return rest ? said.partly.replace('{rest}', () => rest) : said.done
+  const replies = REPLIES[languageOf(request, snapshot?.lingua ?? 'pt')]
+  const parts = request.split(BETWEEN_REQUESTS)
+  if (last.startsWith(REPORT_PREFIX)) {
+    if (/\bFALHOU: /.test(last)) return replies.failed
+    if (/\bAGUARDA: /.test(last)) return replies.waits
+    const undone = parts.filter(part => !markerFor(part, snapshot)).join('; ')
+    return undone ? replies.partly.replace('{rest}', () => undone) : replies.done
   }
-  const asks = ASKS.test(asked)
-  const markers = asks ? [] : parts.flatMap(part => markerFor(part, snapshot) ?? [])
-  const byHand = !markers.length && ABOUT_THREAD.test(asked) && BY_HAND.find(([, words]) => words.test(asked))
-  if (byHand) return said.how[byHand[0]]
-  if (asks) {
-    const about = ABOUT.find(([, words]) => words.test(asked))
-    return about ? said.how[about[0]] : said.able
+  const asksHow = HOW_TO_QUESTION.test(request)
+  const markers = asksHow ? [] : parts.flatMap(part => markerFor(part, snapshot) ?? [])
+  const byHand = !markers.length && ABOUT_THREAD.test(request) && BY_HAND.find(([, words]) => words.test(request))
+  if (byHand) return replies.how[byHand[0]]
+  if (asksHow) {
+    const subject = SUBJECTS.find(([, words]) => words.test(request))
+    return subject ? replies.how[subject[0]] : replies.able
   }
-  return markers.length ? [`${said.begins}\n`, ...markers].join('\n') : said.able
+  return markers.length ? [`${replies.begins}\n`, ...markers].join('\n') : replies.able
 }

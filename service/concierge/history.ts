@@ -1,6 +1,6 @@
+import { mergeSameRoles } from '../../common/alternate-roles'
 import type { ModelMessage } from '../../common/chat'
-import { type ConciergeEntry, PASTED, withPictures } from '../../common/concierge'
-import { merged } from '../../common/turns'
+import { type ConciergeEntry, limitPictures, PASTED_FILE_PREFIX } from '../../common/concierge'
 import { textOf } from '../models/message'
 
 /** How much of a conversation a model is given. */
@@ -10,7 +10,7 @@ export interface Room {
 }
 
 /** The files that were pasted into a text, each with its name in front. */
-const filesIn = (text: string) => text.split(PASTED).slice(1)
+const filesIn = (text: string) => text.split(PASTED_FILE_PREFIX).slice(1)
 const lengthOf = (texts: string[]) => texts.reduce((sum, { length }) => sum + length, 0)
 
 /** The index of the first message after the last answer. */
@@ -27,8 +27,8 @@ const withShorterFiles = (entries: ConciergeEntry[], characters: number): Concie
   if (excess <= 0) return entries
   const share = Math.max(0, 1 - excess / lengthOf(texts.flatMap(filesIn)))
   const cut = (text: string) => {
-    const [own, ...files] = text.split(PASTED)
-    return [own, ...files.map(file => `${file.slice(0, file.length * share)}\n[…]\n\n`)].join(PASTED)
+    const [question, ...files] = text.split(PASTED_FILE_PREFIX)
+    return [question, ...files.map(file => `${file.slice(0, file.length * share)}\n[…]\n\n`)].join(PASTED_FILE_PREFIX)
   }
   return entries.map((entry, at) => {
     if (at < first) return entry
@@ -41,11 +41,11 @@ const withShorterFiles = (entries: ConciergeEntry[], characters: number): Concie
 }
 
 /**
- * Shortens a conversation to the given room: first leaves out the oldest pictures, then the oldest turns. The last question
+ * Shortens a conversation to the given limits: first leaves out the oldest pictures, then the oldest turns. The last question
  * always stays, and the first turn is one of the person's.
  */
-export const fitted = (historico: ConciergeEntry[], { characters, pictures }: Room): ModelMessage[] => {
-  const turns = merged(withShorterFiles(withPictures(historico, pictures), characters))
+export const shortenHistory = (historico: ConciergeEntry[], { characters, pictures }: Room): ModelMessage[] => {
+  const turns = mergeSameRoles(withShorterFiles(limitPictures(historico, pictures), characters))
   const last = turns.findLastIndex(({ role }) => role === 'user')
   const lengths = turns.map(turn => textOf(turn).length)
   let total = lengths.reduce((sum, length) => sum + length, 0)

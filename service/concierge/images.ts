@@ -2,7 +2,7 @@ import type { ConciergeImage } from '../../common/concierge'
 import { version } from '../../package.json'
 import { readJson } from '../json'
 import { report } from '../log'
-import { type Outside, readText } from '../models/outside'
+import { type OutsideFetch, readText } from '../models/outside-fetch'
 import type { Settings } from '../settings'
 
 /** An image bank: how it is asked, and how the pictures are read from its response. */
@@ -15,14 +15,14 @@ interface Bank {
 }
 
 /** The most pictures, and the milliseconds for a single bank. */
-const MOST = 8
-const PATIENCE = 8000
+const MAX_PICTURES = 8
+const TIMEOUT_MS = 8000
 
 const query = (fields: Record<string, string | number>) => new URLSearchParams(fields as Record<string, string>)
 
 const pexels = (termo: string, key: string): Bank => ({
   name: 'Pexels',
-  address: `https://api.pexels.com/v1/search?${query({ query: termo, per_page: MOST })}`,
+  address: `https://api.pexels.com/v1/search?${query({ query: termo, per_page: MAX_PICTURES })}`,
   headers: { Authorization: key },
   found: ({ photos }) =>
     photos.map(({ url, alt, src }: (typeof photos)[0]) => ({ img: src.large, titulo: alt, page: url })),
@@ -30,7 +30,7 @@ const pexels = (termo: string, key: string): Bank => ({
 
 const unsplash = (termo: string, key: string): Bank => ({
   name: 'Unsplash',
-  address: `https://api.unsplash.com/search/photos?${query({ query: termo, per_page: MOST })}`,
+  address: `https://api.unsplash.com/search/photos?${query({ query: termo, per_page: MAX_PICTURES })}`,
   headers: { Authorization: `Client-ID ${key}`, 'Accept-Version': 'v1' },
   found: ({ results }) =>
     results.map(({ alt_description, description, urls, links }: (typeof results)[0]) => ({
@@ -49,7 +49,7 @@ const commons = (termo: string, contact: string): Bank => ({
     formatversion: 2,
     generator: 'search',
     gsrnamespace: 6,
-    gsrlimit: MOST,
+    gsrlimit: MAX_PICTURES,
     gsrsearch: `${termo} filetype:bitmap`,
     prop: 'imageinfo',
     iiprop: 'url',
@@ -70,20 +70,20 @@ const commons = (termo: string, contact: string): Bank => ({
 const isWeb = (address: unknown): address is string => /^https?:/i.test(`${address}`) && URL.canParse(`${address}`)
 
 /** Returns a search for pictures that anybody may use. The first bank that finds any is used. */
-export const openImageBanks = (settings: Settings, outside: Outside) => {
+export const openImageBanks = (settings: Settings, outside: OutsideFetch) => {
   const { PEXELS_KEY, UNSPLASH_KEY, SEARCH_CONTACT } = settings
 
   const ask = async ({ name, address, headers, found }: Bank, signal: AbortSignal): Promise<ConciergeImage[]> => {
-    const request = { method: 'GET', headers, silence: PATIENCE, within: PATIENCE, signal } as const
+    const request = { method: 'GET', headers, silence: TIMEOUT_MS, within: TIMEOUT_MS, signal } as const
     const response = await outside(address, request)
     const text = await readText(response, 1024 * 1024)
     if (response.statusCode !== 200) throw new Error(`status ${response.statusCode}`)
     return found(readJson(text))
       .flatMap(({ img, titulo, page }) => {
-        const about = { titulo: `${titulo ?? ''}`.slice(0, 300), page: isWeb(page) ? page : '', fonte: name }
-        return isWeb(img) ? { img, ...about } : []
+        const details = { titulo: `${titulo ?? ''}`.slice(0, 300), page: isWeb(page) ? page : '', fonte: name }
+        return isWeb(img) ? { img, ...details } : []
       })
-      .slice(0, MOST)
+      .slice(0, MAX_PICTURES)
   }
 
   return async (termo: string, signal: AbortSignal): Promise<ConciergeImage[]> => {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { startScriptedApi } from '../../journeys/scripted-api'
-import { startTrial } from '../models/kit'
-import { startVendors } from '../tasks/kit'
+import { startTestService } from '../models/test-service'
+import { startFakeVendors } from '../tasks/fake-vendors'
 
 /**
  * Who may use which route of the console. A new route needs a row here: its path, who may use it, and a request that works.
@@ -61,9 +61,9 @@ const ATTEMPTS: [path: string, who: 'platform' | 'organisation' | 'each', body?:
 ]
 
 const api = await startScriptedApi()
-const vendors = await startVendors()
+const vendors = await startFakeVendors()
 vendors.script = { 'api.trello.com/1/members/me': { id: 'm', fullName: 'Ana', username: 'ana' } }
-const { service, newPerson } = await startTrial({ TASK_TOOLS_URL: vendors.url })
+const { service, newPerson } = await startTestService({ TASK_TOOLS_URL: vendors.url })
 const { backend } = service
 
 const boss = await newPerson('superadmin')
@@ -101,13 +101,13 @@ test.each(ATTEMPTS)('/admin/%s is for %s', async (path, who, body = {}) => {
   }
   const address = `/admin/${path}`
   const nobody = await fetch(service.url + address, { method: 'POST', body: JSON.stringify(filled(body)) })
-  const told: Record<string, number> = { nobody: nobody.status }
-  for (const [name, one] of Object.entries(people)) told[name] = (await one.post(address, filled(body))).status
+  const statuses: Record<string, number> = { nobody: nobody.status }
+  for (const [name, one] of Object.entries(people)) statuses[name] = (await one.post(address, filled(body))).status
   const expected = Object.keys(people).map(name => [
     name,
     name === 'superadmin' || (MAY[who] as string[]).includes(name) ? 200 : 403,
   ])
-  expect(told).toEqual({ nobody: 401, ...Object.fromEntries(expected) })
+  expect(statuses).toEqual({ nobody: 401, ...Object.fromEntries(expected) })
 })
 
 test('the table above has every route of the console', () => {

@@ -1,30 +1,30 @@
 import type { OrganisationProfile } from '../../common/console/organisations'
 import { Refusal } from '../api/refusal'
 import type { Caller } from '../api/route'
-import { readText } from '../knowledge/reading'
+import { extractText } from '../knowledge/extract-text'
 import { fetchPage } from '../knowledge/web-page'
-import { askWhole, saidIn } from '../models/answer'
-import { modelFor } from '../models/choices'
-import type { Models } from '../models/offer'
-import type { Outside } from '../models/outside'
+import { answerText, askForCompletion } from '../models/answer'
+import { chosenModel } from '../models/choices'
+import type { Models } from '../models/models'
+import type { OutsideFetch } from '../models/outside-fetch'
 
 /** Milliseconds for the site: a draft without it is better than a long wait. */
-const PATIENCE = 20_000
+const SITE_TIMEOUT_MS = 20_000
 /** Characters of the site that the model reads. */
-const LONGEST = 12_000
+const MAX_SITE_CHARS = 12_000
 
 /** The text of a site's first page; empty if it can't be read. */
-const readSite = async (outside: Outside, site: string) => {
+const readSite = async (outside: OutsideFetch, site: string) => {
   if (!site) return ''
   const url = /^https?:\/\//i.test(site) ? site : `https://${site}`
-  const signal = AbortSignal.timeout(PATIENCE)
+  const signal = AbortSignal.timeout(SITE_TIMEOUT_MS)
   try {
     const page = await fetchPage(outside, url, signal)
-    const { passages } = await readText({ name: 'site', url, ...page }, signal)
+    const { passages } = await extractText({ name: 'site', url, ...page }, signal)
     return passages
       .map(({ text }) => text)
       .join('\n')
-      .slice(0, LONGEST)
+      .slice(0, MAX_SITE_CHARS)
   } catch (error) {
     if (error instanceof Refusal || signal.aborted) return ''
     throw error
@@ -53,13 +53,13 @@ export const draftInstructions = async (
   const text = await readSite(isOperator ? models.outside : models.pages, site)
   const data = { nome, site, setor, pessoas: tamanho, times: times.join(', '), textoDoSite: text }
   const { platform } = await models.chosen(PLATFORM)
-  const answer = await askWhole(api, {
-    model: modelFor(api.provider, platform.texto),
+  const answer = await askForCompletion(api, {
+    model: chosenModel(api.provider, platform.texto),
     messages: [
       { role: 'system', content: TASK },
       { role: 'user', content: JSON.stringify(data, null, 2) },
     ],
   })
-  const draft = saidIn(answer).trim().slice(0, 4000)
+  const draft = answerText(answer).trim().slice(0, 4000)
   return { rascunho: draft, leuOSite: !!text }
 }

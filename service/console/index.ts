@@ -1,7 +1,7 @@
 import { compress } from 'hono/compress'
 import { listInvites, listUsers } from '../../common/console/people'
 import type { Backend } from '../api/route'
-import type { Models } from '../models/offer'
+import type { Models } from '../models/models'
 import { addInviteList } from './invites'
 import { addOrganisations } from './organisations'
 import { addPeople } from './people'

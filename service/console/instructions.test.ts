@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, expect, test } from 'vitest'
-import { startTrial } from '../models/kit'
+import { startTestService } from '../models/test-service'
 
 /** A model API below /v1 that keeps what it was asked, and at any other address a company's site. */
 const outside = { asked: [] as string[], fails: false, says: '- Cite a norma NBR 7187.' }
@@ -21,13 +21,13 @@ await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
 afterAll(() => server.close())
 const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 
-const { newPerson, service } = await startTrial({
+const { newPerson, service } = await startTestService({
   MODEL_API_X: JSON.stringify({ baseUrl: `${site}/v1`, models: ['m1'] }),
 })
 const boss = await newPerson('superadmin')
-const ours = await service.backend.access.organisations.create('Pontes Firmes')
-const chief = await newPerson('orgadmin', ours)
-const ana = await newPerson('member', ours)
+const orgId = await service.backend.access.organisations.create('Pontes Firmes')
+const chief = await newPerson('orgadmin', orgId)
+const ana = await newPerson('member', orgId)
 const bruno = await newPerson()
 const stranger = await newPerson()
 await service.backend.store.execute({ sql: 'delete from members where uid = ?', args: [stranger.uid] })
@@ -43,14 +43,14 @@ test('conversations get the company’s instructions, or else the platform’s, 
   expect(await extras()).toEqual(['Seja breve.', 'Seja breve.'])
   expect((await stranger.call('/me/features')).body.promptExtra).toBe('')
   expect((await chief.call('/admin/prompt-get')).body).toEqual({
-    escopo: ours,
+    escopo: orgId,
     texto: '',
     ativo: false,
     herdado: 'Seja breve.',
   })
   await save(chief, 'Cite a norma.', true)
   expect(await extras()).toEqual(['Cite a norma.', 'Seja breve.'])
-  expect((await boss.call('/admin/prompt-get', { orgId: ours })).body).toMatchObject({ texto: 'Cite a norma.' })
+  expect((await boss.call('/admin/prompt-get', { orgId })).body).toMatchObject({ texto: 'Cite a norma.' })
   await save(chief, 'Cite a norma.', false)
   expect(await extras()).toEqual(['', 'Seja breve.'])
   expect((await save(chief, ' \n', true)).body.tamanho).toBe(0)
@@ -79,16 +79,16 @@ test('a guest’s conversations get only the platform’s instructions, and the 
     { role: 'user', content: 'Oi' },
   ]
   await ask('/chat', { provider: 'x', messages })
-  const told = JSON.parse(outside.asked.findLast(body => body)!).messages.map(
+  const sent = JSON.parse(outside.asked.findLast(body => body)!).messages.map(
     ({ content }: { content: string }) => content,
   )
-  expect(told).toEqual(['Ajude.', expect.stringContaining('Seja breve.'), 'Oi'])
+  expect(sent).toEqual(['Ajude.', expect.stringContaining('Seja breve.'), 'Oi'])
   for (const one of [boss, chief]) await one.call('/admin/prompt-save', { texto: '', ativo: false })
 })
 
 test('the profile of a company can be saved and read', async () => {
   await chief.call('/admin/org-profile-save', profile)
-  expect((await boss.call('/admin/org-profile-get', { orgId: ours })).body).toEqual({
+  expect((await boss.call('/admin/org-profile-get', { orgId })).body).toEqual({
     nome: 'Pontes Firmes',
     perfil: profile,
   })
@@ -99,7 +99,7 @@ test('a draft is written from the profile and the site, five times a day, not co
   // The chosen model doesn't exist, so the first one of the API is used.
   await boss.call('/admin/aimodos-save', { texto: { p: 'x', m: 'sumiu' } })
   const draft = async (more = {}, admin = boss) =>
-    (await admin.call('/admin/org-profile-suggest', { ...profile, orgId: ours, ...more })).body
+    (await admin.call('/admin/org-profile-suggest', { ...profile, orgId, ...more })).body
   outside.fails = true
   expect(await draft()).toMatchObject({ ok: false, error: expect.stringContaining('problemas') })
   outside.fails = false

@@ -1,32 +1,32 @@
 import { createInvite, listInvites, revokeInvite } from '../../common/console/people'
-import { type Invite, newCode, writtenInvite } from '../api/invites'
+import { type Invite, listedInvite, newCode } from '../api/invites'
 import { Refusal } from '../api/refusal'
 import type { Backend } from '../api/route'
-import { listOf, onlyYours, placeIn, postForAdmins, runsPlatform } from './admin'
+import { addAdminRoute, isSuperadmin, listResponse, notYourOrganisation, organisationForRole } from './admin'
 
 /** Routes for the invitation codes with which new people join the platform or an organisation. */
 export const addInviteList = (backend: Backend) => {
   const { store, live } = backend
 
-  postForAdmins(backend, listInvites, {}, async (_, admin) => {
+  addAdminRoute(backend, listInvites, {}, async (_, admin) => {
     const { rows } = await store.execute(
       // `json_patch` leaves `email` out where it is null.
       `select json_patch(
           json_object('code', code, 'role', role, 'orgId', org_id, 'uses', uses, 'active', json(iif(active, 'true', 'false'))),
           json_object('email', email)
         ) as entry from invites where ?1 is null or org_id = ?1 order by created_at desc, code`,
-      [await admin.place()],
+      [await admin.organisationId()],
     )
-    return listOf('invites', rows)
+    return listResponse('invites', rows)
   })
 
-  postForAdmins(backend, createInvite, {}, async ({ code: typed, email, role }, admin) => {
+  addAdminRoute(backend, createInvite, {}, async ({ code: typed, email, role }, admin) => {
     if (!typed && !email) throw new Refusal(400, 'Digite um código.')
     if (role === 'superadmin') throw new Refusal(400, 'Um convite não dá o papel de SuperAdmin.')
-    if (!runsPlatform(admin) && role === 'domestic') {
+    if (!isSuperadmin(admin) && role === 'domestic') {
       throw new Refusal(403, 'Os convites da sua empresa são para pessoas dela.')
     }
-    const orgId = await placeIn(admin, role)
+    const orgId = await organisationForRole(admin, role)
     // Codes are for new accounts only, so nobody would ever use this one.
     const sql = 'select 1 from profiles join members using (uid) where email = ?'
     if (email && (await store.execute(sql, [email])).rows.length) {
@@ -42,7 +42,7 @@ export const addInviteList = (backend: Backend) => {
       active: true,
       role,
       ...(orgId && { orgId }),
-      ...(email && { email, vouched: runsPlatform(admin) }),
+      ...(email && { email, vouched: isSuperadmin(admin) }),
     }
     const write = () => live.transact(`invites/${code}`, old => (old === null ? invite : undefined))
     if (rowsAffected && (await write()).committed) return { code }
@@ -51,10 +51,10 @@ export const addInviteList = (backend: Backend) => {
     throw new Refusal(409, 'Este código já existe. Escolha outro.')
   })
 
-  postForAdmins(backend, revokeInvite, {}, async ({ code, active }, admin) => {
-    const invite = await writtenInvite(store, code)
+  addAdminRoute(backend, revokeInvite, {}, async ({ code, active }, admin) => {
+    const invite = await listedInvite(store, code)
     if (!invite) throw new Refusal(404, 'Este convite não existe mais.')
-    if (!runsPlatform(admin) && invite.orgId !== admin.member.orgId) throw onlyYours()
+    if (!isSuperadmin(admin) && invite.orgId !== admin.member.orgId) throw notYourOrganisation()
     // Writes all fields: if the service ended while it was creating the code, the live database has none of them.
     const fields = Object.entries({ ...invite, active } satisfies Invite)
     await live.update(Object.fromEntries(fields.map(([name, value]) => [`invites/${code}/${name}`, value])))

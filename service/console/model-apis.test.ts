@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { startTrial } from '../models/kit'
+import { startTestService } from '../models/test-service'
 
 const set = { baseUrl: 'http://127.0.0.1:1/v1', models: ['m1', 'm2'], shared: true }
-const { newPerson, service } = await startTrial({
+const { newPerson, service } = await startTestService({
   MODEL_API_PRONTA: JSON.stringify({ ...set, apiKey: 'k' }),
   MODEL_API_LIVRE: JSON.stringify(set),
   // The id "ollama" is taken by a built-in API, so this one gets another.

@@ -1,4 +1,4 @@
-import { INTEGRATIONS, withNewer } from '../../common/access'
+import { INTEGRATIONS, mergeGrants } from '../../common/access'
 import {
   createOrganisation,
   listOrganisations,
@@ -9,16 +9,16 @@ import {
   setOrganisationFeatures,
 } from '../../common/console/organisations'
 import type { Backend } from '../api/route'
-import type { Models } from '../models/offer'
-import { changeRole, postForAdmins, runsPlatform, withinCeiling } from './admin'
+import type { Models } from '../models/models'
+import { addAdminRoute, changeRole, isSuperadmin, withinCeiling } from './admin'
 
 /** Routes for organisations, their administrators, and what their members may use. */
 export const addOrganisations = (backend: Backend, models: Models) => {
   const { store, members, people } = backend
   const { organisations } = backend.access
 
-  postForAdmins(backend, listOrganisations, {}, async (_, admin) => {
-    const all = runsPlatform(admin) ? await organisations.all() : [await admin.organisation()]
+  addAdminRoute(backend, listOrganisations, {}, async (_, admin) => {
+    const listed = isSuperadmin(admin) ? await organisations.all() : [await admin.organisation()]
     // The administrator who was appointed, while they may still be one, or else the one who joined first.
     const { rows } = await store.execute(
       `select id, (select count(*) from members where org_id = id) as members, coalesce(
@@ -26,17 +26,23 @@ export const addOrganisations = (backend: Backend, models: Models) => {
           (select uid from members where org_id = id and role = 'orgadmin' order by joined_at limit 1)
         ) as adminUid from organisations`,
     )
-    const known = new Map(rows.map(({ id, members, adminUid }) => [id, { members, adminUid }]))
+    const details = new Map(rows.map(({ id, members, adminUid }) => [id, { members, adminUid }]))
     return {
-      orgs: all.map(({ id, name, ceiling, features }) => ({ orgId: id, name, ceiling, features, ...known.get(id)! })),
+      orgs: listed.map(({ id, name, ceiling, features }) => ({
+        orgId: id,
+        name,
+        ceiling,
+        features,
+        ...details.get(id)!,
+      })),
     }
   })
 
-  postForAdmins(backend, createOrganisation, { only: 'superadmin' }, async ({ name }) => ({
+  addAdminRoute(backend, createOrganisation, { only: 'superadmin' }, async ({ name }) => ({
     orgId: await organisations.create(name),
   }))
 
-  postForAdmins(backend, setOrganisationAdmin, { only: 'superadmin' }, async ({ orgId, email, isSure }, admin) => {
+  addAdminRoute(backend, setOrganisationAdmin, { only: 'superadmin' }, async ({ orgId, email, isSure }, admin) => {
     await admin.organisation()
     const uid = await people.byEmail(email, isSure)
     if (!uid) return { unsure: true }
@@ -46,34 +52,34 @@ export const addOrganisations = (backend: Backend, models: Models) => {
     return { manteveSuperadmin }
   })
 
-  postForAdmins(backend, setCeiling, { only: 'superadmin' }, async ({ orgId, ceiling }, admin) => {
-    const before = (await admin.organisation()).ceiling
-    await organisations.change(orgId, { ceiling: withNewer(before, ceiling) })
+  addAdminRoute(backend, setCeiling, { only: 'superadmin' }, async ({ orgId, ceiling }, admin) => {
+    const oldCeiling = (await admin.organisation()).ceiling
+    await organisations.change(orgId, { ceiling: mergeGrants(oldCeiling, ceiling) })
   })
 
-  postForAdmins(backend, setOrganisationFeatures, {}, async ({ orgId, features }, admin) => {
-    const before = (await admin.organisation()).features
-    await organisations.change(orgId, { features: { ...before, ...features } })
+  addAdminRoute(backend, setOrganisationFeatures, {}, async ({ orgId, features }, admin) => {
+    const oldFeatures = (await admin.organisation()).features
+    await organisations.change(orgId, { features: { ...oldFeatures, ...features } })
   })
 
-  postForAdmins(backend, roleProfiles, {}, async (_, admin) => {
+  addAdminRoute(backend, roleProfiles, {}, async (_, admin) => {
     const { id: orgId } = await admin.organisation()
     const profiles = await organisations.profiles(orgId)
-    const each = <What extends 'grants' | 'features'>(what: What) =>
+    const byRole = <What extends 'grants' | 'features'>(what: What) =>
       Object.fromEntries(Object.entries(profiles).map(([role, profile]) => [role, profile[what]]))
     return {
       orgId,
-      roleGrants: each('grants'),
-      roleFeatures: each('features'),
+      roleGrants: byRole('grants'),
+      roleFeatures: byRole('features'),
       features: [...INTEGRATIONS],
       provedores: await models.stock(orgId),
     }
   })
 
-  postForAdmins(backend, saveRoleProfile, {}, async ({ role, grants, features }, admin) => {
+  addAdminRoute(backend, saveRoleProfile, {}, async ({ role, grants, features }, admin) => {
     const { id } = await admin.organisation()
-    const before = (await organisations.profiles(id))[role]?.grants
+    const oldGrants = (await organisations.profiles(id))[role]?.grants
     const allowed = await withinCeiling(backend, admin, grants)
-    await organisations.saveProfile(id, role, { grants: withNewer(before, allowed), features })
+    await organisations.saveProfile(id, role, { grants: mergeGrants(oldGrants, allowed), features })
   })
 }

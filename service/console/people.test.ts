@@ -3,12 +3,12 @@ import { connectAuthEmulator, createUserWithEmailAndPassword, getAuth, updateEma
 import { expect, test } from 'vitest'
 import type { InviteEntry, MemberEntry } from '../../common/console/people'
 import { says, startScriptedApi } from '../../journeys/scripted-api'
-import { dayOf, letInBy } from '../access/usage'
-import { startTrial } from '../models/kit'
+import { dayOf, sharedUsageId } from '../access/usage'
+import { startTestService } from '../models/test-service'
 
 const api = await startScriptedApi()
 api.answer = says('Olá')
-const { service, newPerson } = await startTrial({
+const { service, newPerson } = await startTestService({
   MODEL_API_NOSSA: JSON.stringify({ baseUrl: `${api.url}/v1`, models: api.models, label: 'Nossa' }),
 })
 const { live, members } = service.backend
@@ -17,7 +17,7 @@ const { orgId } = (await boss.call('/admin/org-create', { name: 'Padaria' })).bo
 const chief = await newPerson('orgadmin', orgId)
 const question = { provider: 'nossa', stream: true, messages: [{ role: 'user', content: 'Oi' }] }
 
-const listed = async (admin = boss): Promise<MemberEntry[]> => (await admin.call('/admin/users')).body.users
+const readMembers = async (admin = boss): Promise<MemberEntry[]> => (await admin.call('/admin/users')).body.users
 
 test('nobody can change their own account, and the platform always keeps a SuperAdmin', async () => {
   const own = 'Você não pode alterar a própria conta.'
@@ -123,7 +123,10 @@ test('disabling an account cuts it off at once, even during an answer, and enabl
     return answer.json()
   }
   expect((await signIn()).error.message).toBe('USER_DISABLED')
-  expect((await listed(chief)).find(({ uid }) => uid === ana.uid)).toMatchObject({ disabled: true, role: 'member' })
+  expect((await readMembers(chief)).find(({ uid }) => uid === ana.uid)).toMatchObject({
+    disabled: true,
+    role: 'member',
+  })
 
   await chief.call('/admin/user-disable', { uid: ana.uid, disabled: false })
   const { idToken } = await signIn()
@@ -160,8 +163,8 @@ test('the console shows people’s profiles and usage', async () => {
   })
   await ana.call('/admin/bootstrap')
   await (await ana.post('/chat', question)).text()
-  await service.backend.access.usage.written()
-  expect((await listed()).find(({ uid }) => uid === ana.uid)).toEqual({
+  await service.backend.access.usage.flush()
+  expect((await readMembers()).find(({ uid }) => uid === ana.uid)).toEqual({
     uid: ana.uid,
     name: 'Ana Prado',
     email: ana.email,
@@ -203,9 +206,9 @@ test('the console shows people’s profiles and usage', async () => {
   // The usage of accounts that began as a person's guests counts for that person.
   await service.backend.store.execute({
     sql: `insert into usage values (?, ?, 'nossa', 4, 1000, 0, 0, 0, null)`,
-    args: [letInBy(ana.uid), dayOf(now)],
+    args: [sharedUsageId(ana.uid), dayOf(now)],
   })
-  expect((await listed()).find(({ uid }) => uid === ana.uid)).toMatchObject({ usageToday: 5 })
+  expect((await readMembers()).find(({ uid }) => uid === ana.uid)).toMatchObject({ usageToday: 5 })
   expect((await boss.call('/admin/user-usage', { uid: ana.uid })).body.semana).toEqual({
     nossa: { tokens: 1002, msgs: 5 },
   })
@@ -233,7 +236,7 @@ test('usage stays in the figures of the company that it was for when a person mo
   const [ana, next] = await Promise.all([newPerson('member', orgId), newPerson('orgadmin', 'vizinha')])
   await chief.call('/admin/llm-save', { id: 'sigilosa', baseUrl: api.url, models: ['modelo-a'] })
   await (await ana.post('/chat', { ...question, provider: 'sigilosa' })).text()
-  await service.backend.access.usage.written()
+  await service.backend.access.usage.flush()
   await service.backend.members.setRole(ana.uid, 'member', 'vizinha')
   expect((await chief.call('/admin/metrics')).body.tokensHoje).toMatchObject({ sigilosa: 2 })
   for (const answer of [await next.call('/admin/metrics'), await next.call('/admin/user-usage', { uid: ana.uid })]) {
@@ -247,13 +250,13 @@ test('an organisation gives its people no more than its own quotas, and quotas m
   const ana = await newPerson('member', orgId)
   const grant = (dailyMessages: number) => ({ enabled: true, dailyMessages, dailyTokens: 0, dailyImages: 0 })
   await boss.call('/admin/org-set-ceiling', { orgId, ceiling: { nossa: grant(50) } })
-  const given = async (grants: object) => {
+  const setGrants = async (grants: object) => {
     await chief.call('/admin/user-set-grants', { uid: ana.uid, grants })
-    return (await listed()).find(({ uid }) => uid === ana.uid)!.grants
+    return (await readMembers()).find(({ uid }) => uid === ana.uid)!.grants
   }
-  expect(await given({ nossa: grant(90), outra: grant(7) })).toEqual({ nossa: grant(50), outra: grant(7) })
+  expect(await setGrants({ nossa: grant(90), outra: grant(7) })).toEqual({ nossa: grant(50), outra: grant(7) })
   // A removed quota isn't stored, so that the person follows the ceiling when it rises.
-  expect(await given({ nossa: grant(0) })).toEqual({ outra: grant(7) })
+  expect(await setGrants({ nossa: grant(0) })).toEqual({ outra: grant(7) })
   await chief.call('/admin/org-role-save', { orgId, role: 'member', grants: {}, features: { task: false } })
   expect((await ana.call('/me/features')).body.features).toMatchObject({ busca: true, task: false })
   await boss.call('/admin/org-set-ceiling', { orgId, ceiling: { nossa: { ...grant(50), enabled: false } } })
@@ -262,9 +265,9 @@ test('an organisation gives its people no more than its own quotas, and quotas m
   // The list of quotas can't grow endlessly, since it is read with every request.
   for (const name of ['a', 'b']) {
     const many = Object.fromEntries(Array.from({ length: 400 }, (_, at) => [`${name}${at}`, grant(1)]))
-    await given(many)
+    await setGrants(many)
   }
-  expect(Object.keys(await given({}))).toHaveLength(500)
+  expect(Object.keys(await setGrants({}))).toHaveLength(500)
 })
 
 test('people who leave an organisation lose the settings that it made for them', async () => {
@@ -272,14 +275,14 @@ test('people who leave an organisation lose the settings that it made for them',
   await boss.call('/admin/role-features-save', { role: 'domestic', features: { busca: false } })
   await chief.call('/admin/user-set-grants', { uid, grants: { outra: { dailyMessages: 3 } } })
   await chief.call('/admin/user-set-features', { uid, features: { busca: true } })
-  const seen = async () => {
-    const { grants } = (await listed()).find(one => one.uid === uid)!
+  const currentSettings = async () => {
+    const { grants } = (await readMembers()).find(one => one.uid === uid)!
     return [Object.keys(grants), (await call('/me/features')).body.features.busca]
   }
   await chief.call('/admin/user-set-role', { uid, role: 'orgadmin' })
-  expect(await seen()).toEqual([['outra'], true])
+  expect(await currentSettings()).toEqual([['outra'], true])
   await chief.call('/admin/user-set-role', { uid, role: 'domestic' })
-  expect(await seen()).toEqual([[], false])
+  expect(await currentSettings()).toEqual([[], false])
 })
 
 test('a person can be appointed to run an organisation, and a SuperAdmin stays one', async () => {
@@ -288,14 +291,15 @@ test('a person can be appointed to run an organisation, and a SuperAdmin stays o
   const { orgId } = (await boss.call('/admin/org-create', { name: 'Livraria' })).body
   const organisation = async () =>
     (await boss.call('/admin/org-list')).body.orgs.find((one: { orgId: string }) => one.orgId === orgId)
-  const name = async (email: string) => (await boss.call('/admin/org-set-admin', { orgId, email, isSure: false })).body
+  const appoint = async (email: string) =>
+    (await boss.call('/admin/org-set-admin', { orgId, email, isSure: false })).body
   expect(await organisation()).toMatchObject({ members: 0, adminUid: null })
   // A page from before an update doesn't send `isSure`, and is told to reload.
   const { body: refused } = await boss.call('/admin/org-set-admin', { orgId, email: ana.email })
   expect(refused.error).toContain('Recarregue a página')
-  expect(await name(ana.email)).toEqual({ manteveSuperadmin: false })
+  expect(await appoint(ana.email)).toEqual({ manteveSuperadmin: false })
   expect(await organisation()).toMatchObject({ members: 1, adminUid: ana.uid })
-  expect(await name(boss.email)).toEqual({ manteveSuperadmin: true })
+  expect(await appoint(boss.email)).toEqual({ manteveSuperadmin: true })
   expect(await organisation()).toMatchObject({ members: 2, adminUid: boss.uid })
   expect((await boss.call('/admin/bootstrap')).body.role).toBe('superadmin')
   // Both belong to the organisation now, and stay in it as SuperAdmins.
@@ -316,7 +320,7 @@ test('nobody gets a role that is meant for another person by using their e-mail 
   const codeFor = async (email: string, admin: typeof boss) =>
     (await admin.call('/admin/invite-create', { email, role: 'member', orgId })).body.code
   await boss.call('/admin/invite-create', { code: 'TODOS', role: 'member', orgId })
-  const meant = 'diretora@exemplo.com'
+  const targetEmail = 'diretora@exemplo.com'
   const come = (email: string) => createUserWithEmailAndPassword(auth, email, 'uma senha boa')
 
   // If the service can't tell whose address it is, it changes nothing until the administrator confirms.
@@ -328,17 +332,17 @@ test('nobody gets a role that is meant for another person by using their e-mail 
         const { user } = await come('membro@exemplo.com')
         const headers = { 'content-type': 'application/json', authorization: `Bearer ${await user.getIdToken()}` }
         await fetch(`${service.url}/claim-invite`, { method: 'POST', headers, body: JSON.stringify({ code }) })
-        await updateEmail(user, meant)
+        await updateEmail(user, targetEmail)
         await claim(code)
       },
       409,
     ],
-    ['signs up with it by a code for everybody', () => come(meant).then(() => claim('TODOS')), 'unsure'],
+    ['signs up with it by a code for everybody', () => come(targetEmail).then(() => claim('TODOS')), 'unsure'],
     [
       'was invited there by somebody who runs less',
       async () => {
-        const code = await codeFor(meant, chief)
-        await come(meant)
+        const code = await codeFor(targetEmail, chief)
+        await come(targetEmail)
         await claim(code)
       },
       'unsure',
@@ -346,22 +350,22 @@ test('nobody gets a role that is meant for another person by using their e-mail 
     [
       'is the one',
       async () => {
-        const code = await codeFor(meant, boss)
-        await come(meant)
+        const code = await codeFor(targetEmail, boss)
+        await come(targetEmail)
         await claim(code)
       },
       'done',
     ],
   ]
-  for (const [what, act, told] of attempts) {
+  for (const [what, act, expected] of attempts) {
     await act()
     for (const path of ['superadmin-add', 'org-set-admin']) {
-      const { status, body } = await boss.call(`/admin/${path}`, { email: meant, orgId, isSure: false })
-      expect(status === 200 ? (body.unsure ? 'unsure' : 'done') : status, `${what}: ${path}`).toBe(told)
+      const { status, body } = await boss.call(`/admin/${path}`, { email: targetEmail, orgId, isSure: false })
+      expect(status === 200 ? (body.unsure ? 'unsure' : 'done') : status, `${what}: ${path}`).toBe(expected)
     }
     const { uid } = auth.currentUser!
-    expect((await members.get(uid))!.role, what).toBe(told === 'done' ? 'superadmin' : 'member')
+    expect((await members.get(uid))!.role, what).toBe(expected === 'done' ? 'superadmin' : 'member')
     await updateEmail(auth.currentUser!, `${uid.toLowerCase()}@exemplo.com`)
-    await service.backend.people.look(service.backend, { uid, email: auth.currentUser!.email!, token: {} }, 0)
+    await service.backend.people.refresh(service.backend, { uid, email: auth.currentUser!.email!, token: {} }, 0)
   }
 })

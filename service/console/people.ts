@@ -1,4 +1,4 @@
-import { withNewer } from '../../common/access'
+import { mergeGrants } from '../../common/access'
 import {
   addSuperadmin,
   disableUser,
@@ -8,35 +8,35 @@ import {
   setUserRole,
   userUsage,
 } from '../../common/console/people'
-import { exceptions } from '../access/rights'
-import { dayOf, letInBy, WHOSE } from '../access/usage'
+import { differingGrants } from '../access/rights'
+import { dayOf, sharedUsageId, USAGE_OWNER_SQL } from '../access/usage'
 import type { Member } from '../api/members'
-import { tellRole } from '../api/people'
+import { publishRole } from '../api/people'
 import { Refusal } from '../api/refusal'
 import type { Backend } from '../api/route'
 import {
   type Admin,
+  addAdminRoute,
   changeRole,
+  isSuperadmin,
   lastSuperadmin,
-  listOf,
-  onlyYours,
-  placeIn,
-  postForAdmins,
-  runsPlatform,
+  listResponse,
+  notYourOrganisation,
+  organisationForRole,
   withinCeiling,
 } from './admin'
-import { API, namesOf } from './api-names'
+import { API_ID_SQL, apiNamesOf } from './api-names'
 
 /** Routes for the accounts that an administrator manages: their roles, quotas, features and usage. */
 export const addPeople = (backend: Backend) => {
-  const { store, members, access, presence, people } = backend
+  const { store, members, access, sessions, people } = backend
 
   /** Finds a member. Throws if the administrator may not see their usage. */
   const find = async (admin: Admin, uid: string): Promise<Member> => {
     const member = await members.get(uid)
     if (!member) throw new Refusal(404, 'Esta conta não existe mais.')
-    if (!runsPlatform(admin) && (member.role === 'superadmin' || member.orgId !== admin.member.orgId)) {
-      throw onlyYours()
+    if (!isSuperadmin(admin) && (member.role === 'superadmin' || member.orgId !== admin.member.orgId)) {
+      throw notYourOrganisation()
     }
     return member
   }
@@ -50,7 +50,7 @@ export const addPeople = (backend: Backend) => {
   /** Makes a member a SuperAdmin, who stays in their organisation. */
   const promote = async (uid: string) => changeRole(backend, uid, 'superadmin', (await members.get(uid))!.orgId)
 
-  postForAdmins(backend, listUsers, {}, async (_, admin) => {
+  addAdminRoute(backend, listUsers, {}, async (_, admin) => {
     const { rows } = await store.execute(
       `select json_object(
           'uid', members.uid, 'name', coalesce(name, ''), 'email', coalesce(email, ''), 'role', role, 'orgId', org_id,
@@ -62,64 +62,64 @@ export const addPeople = (backend: Backend) => {
         ) as entry
         from members left join profiles using (uid) left join disabled_members gone using (uid)
         left join personal_rights using (uid)
-        left join (select ${WHOSE} as uid, sum(messages) as messages from usage where day = ?1 group by 1) today using (uid)
+        left join (select ${USAGE_OWNER_SQL} as uid, sum(messages) as messages from usage where day = ?1 group by 1) today using (uid)
         where ?2 is null or members.org_id = ?2 or members.role = 'superadmin' order by joined_at, members.uid`,
-      [dayOf(Date.now()), await admin.place()],
+      [dayOf(Date.now()), await admin.organisationId()],
     )
-    return listOf('users', rows)
+    return listResponse('users', rows)
   })
 
-  postForAdmins(backend, userUsage, {}, async ({ uid }, admin) => {
+  addAdminRoute(backend, userUsage, {}, async ({ uid }, admin) => {
     await find(admin, uid)
     const today = dayOf(Date.now())
     const week = Array.from({ length: 7 }, (_, at) => today - at)
     const { rows } = await store.execute(
-      `select ${API} as api, max(record ->> 'label') as label, sum(tokens) as tokens, sum(messages) as msgs,
+      `select ${API_ID_SQL} as api, max(record ->> 'label') as label, sum(tokens) as tokens, sum(messages) as msgs,
           sum(images) as count, sum(iif(day = ?1, tokens, 0)) as now
         from usage left join model_apis on model_apis.id = api
         where uid in (?2, ?4) and day in (${week.join()}) and (org = ?3 or ?3 is null) group by 1`,
       // The administrator of an organisation only sees what the person used for that organisation.
-      [today, uid, await admin.place(), letInBy(uid)],
+      [today, uid, await admin.organisationId(), sharedUsageId(uid)],
     )
     return {
       hoje: Object.fromEntries(rows.map(({ api, now }) => [api, { tokens: now }])),
       semana: Object.fromEntries(
         rows.map(({ api, tokens, msgs, count }) => [api, api === 'image' ? { count } : { tokens, msgs }]),
       ),
-      nomes: namesOf(rows),
+      nomes: apiNamesOf(rows),
     }
   })
 
-  postForAdmins(backend, setUserGrants, {}, async ({ uid, grants }, admin) => {
+  addAdminRoute(backend, setUserGrants, {}, async ({ uid, grants }, admin) => {
     const { role, orgId } = await findOther(admin, uid)
-    const before = (await access.personal(uid)).grants
+    const oldGrants = (await access.personal(uid)).grants
     const profiles = orgId ? await access.organisations.profiles(orgId) : {}
     // The ceiling comes last: it turns a removed quota into a number, which would be stored as an exception to the role.
-    const own = exceptions(withNewer(before, grants), profiles[role]?.grants)
+    const own = differingGrants(mergeGrants(oldGrants, grants), profiles[role]?.grants)
     await access.setPersonal(uid, { grants: await withinCeiling(backend, admin, own) })
-    await members.standAlone(uid)
+    await members.removeSponsor(uid)
   })
 
-  postForAdmins(backend, setUserFeatures, {}, async ({ uid, features }, admin) => {
+  addAdminRoute(backend, setUserFeatures, {}, async ({ uid, features }, admin) => {
     await findOther(admin, uid)
     await access.setPersonal(uid, { features })
   })
 
-  postForAdmins(backend, setUserRole, {}, async ({ uid, role }, admin) => {
+  addAdminRoute(backend, setUserRole, {}, async ({ uid, role }, admin) => {
     await findOther(admin, uid)
-    if (role !== 'superadmin') return changeRole(backend, uid, role, await placeIn(admin, role))
-    if (!runsPlatform(admin)) throw new Refusal(403, 'Só um SuperAdmin pode dar este papel.')
+    if (role !== 'superadmin') return changeRole(backend, uid, role, await organisationForRole(admin, role))
+    if (!isSuperadmin(admin)) throw new Refusal(403, 'Só um SuperAdmin pode dar este papel.')
     await promote(uid)
   })
 
-  postForAdmins(backend, disableUser, {}, async ({ uid, disabled }, admin) => {
+  addAdminRoute(backend, disableUser, {}, async ({ uid, disabled }, admin) => {
     await findOther(admin, uid)
     if (!(await members.setDisabled(uid, disabled))) throw lastSuperadmin()
     // The role changes last: the `onDisconnect` writes, by which others see that the person has gone, need the old one.
-    await (disabled ? presence.end(uid) : presence.letIn(uid)).finally(() => tellRole(backend, uid))
+    await (disabled ? sessions.end(uid) : sessions.letIn(uid)).finally(() => publishRole(backend, uid))
   })
 
-  postForAdmins(backend, addSuperadmin, { only: 'superadmin' }, async ({ email, isSure }) => {
+  addAdminRoute(backend, addSuperadmin, { only: 'superadmin' }, async ({ email, isSure }) => {
     const uid = await people.byEmail(email, isSure)
     if (!uid) return { unsure: true }
     await promote(uid)

@@ -7,58 +7,58 @@ import {
   saveRoleFeatures,
   saveSettings,
 } from '../../common/console/platform'
-import { dayOf, WHOSE } from '../access/usage'
+import { dayOf, USAGE_OWNER_SQL } from '../access/usage'
 import type { Backend } from '../api/route'
-import type { Models } from '../models/offer'
-import { postForAdmins } from './admin'
-import { API, namesOf } from './api-names'
+import type { Models } from '../models/models'
+import { addAdminRoute } from './admin'
+import { API_ID_SQL, apiNamesOf } from './api-names'
 
 /** How many of the heaviest users the figures name. */
 const HEAVIEST = 10
-const MONTH = 30 * 86_400_000
+const MONTH_MS = 30 * 86_400_000
 
 /** Routes for the platform's settings and its usage figures. */
 export const addPlatform = (backend: Backend, models: Models) => {
   const { store, access, people } = backend
   const features = [...INTEGRATIONS]
 
-  postForAdmins(backend, listFeatures, {}, async (_, admin) => ({
+  addAdminRoute(backend, listFeatures, {}, async (_, admin) => ({
     features,
-    provedores: await models.stock(await admin.place()),
+    provedores: await models.stock(await admin.organisationId()),
   }))
 
-  postForAdmins(backend, readSettings, { only: 'superadmin' }, async () => ({
+  addAdminRoute(backend, readSettings, { only: 'superadmin' }, async () => ({
     dailyMessages: await access.dailyMessages(),
   }))
-  postForAdmins(backend, saveSettings, { only: 'superadmin' }, ({ dailyMessages }) =>
+  addAdminRoute(backend, saveSettings, { only: 'superadmin' }, ({ dailyMessages }) =>
     access.setDailyMessages(dailyMessages),
   )
 
-  postForAdmins(backend, readRoleFeatures, { only: 'superadmin' }, async () => ({
-    roleFeatures: await access.standards(),
+  addAdminRoute(backend, readRoleFeatures, { only: 'superadmin' }, async () => ({
+    roleFeatures: await access.roleDefaults(),
     features,
   }))
-  postForAdmins(backend, saveRoleFeatures, { only: 'superadmin' }, async ({ role, features }) =>
-    access.setStandard(role, { ...(await access.standards())[role], ...features }),
+  addAdminRoute(backend, saveRoleFeatures, { only: 'superadmin' }, async ({ role, features }) =>
+    access.setRoleDefaults(role, { ...(await access.roleDefaults())[role], ...features }),
   )
 
-  postForAdmins(backend, readMetrics, {}, async (_, admin) => {
+  addAdminRoute(backend, readMetrics, {}, async (_, admin) => {
     // Updates the administrator's own part first: on a new platform, there are no other figures.
-    await people.look(backend, admin, 0)
+    await people.refresh(backend, admin, 0)
     const today = dayOf(Date.now())
-    const orgId = await admin.place()
-    const theirs = 'uid in (select uid from members where org_id = ?1) or ?1 is null'
+    const orgId = await admin.organisationId()
+    const isInOrganisation = 'uid in (select uid from members where org_id = ?1) or ?1 is null'
     const ofWeek = 'from usage where day > ?2 - 7 and (org = ?1 or ?1 is null)'
     const [roles, sums, apis, heaviest] = await Promise.all([
-      store.execute(`select role, count(*) as n from members where ${theirs} group by role`, [orgId]),
+      store.execute(`select role, count(*) as n from members where ${isInOrganisation} group by role`, [orgId]),
       store.execute(
         `select coalesce(sum(threads), 0) as threads, coalesce(sum(
             (select count(*) from json_each(devices) where value > ?2)
-          ), 0) as devices from profiles where ${theirs}`,
-        [orgId, Date.now() - MONTH],
+          ), 0) as devices from profiles where ${isInOrganisation}`,
+        [orgId, Date.now() - MONTH_MS],
       ),
       store.execute(
-        `select ${API} as api, max(record ->> 'label') as label,
+        `select ${API_ID_SQL} as api, max(record ->> 'label') as label,
             sum(tokens) as tokens, sum(images) as images, sum(now) as now
           from (
             select api, sum(tokens) as tokens, sum(images) as images, sum(iif(day = ?2, tokens, 0)) as now
@@ -69,7 +69,7 @@ export const addPlatform = (backend: Backend, models: Models) => {
       store.execute(
         `select uid, coalesce(name, '') as name, role, coalesce(threads, 0) as threads, tokens7
           from (
-            select ${WHOSE} as uid, sum(tokens) as tokens7 ${ofWeek} and ${WHOSE} in (select uid from members where ${theirs})
+            select ${USAGE_OWNER_SQL} as uid, sum(tokens) as tokens7 ${ofWeek} and ${USAGE_OWNER_SQL} in (select uid from members where ${isInOrganisation})
             group by 1 order by tokens7 desc limit ${HEAVIEST}
           ) join members using (uid) left join profiles using (uid) where tokens7 > 0 order by tokens7 desc`,
         [orgId, today],
@@ -87,7 +87,7 @@ export const addPlatform = (backend: Backend, models: Models) => {
       msgs7: { image: apis.rows.find(({ api }) => api === 'image')?.images ?? 0 },
       porPapel,
       topUsuarios: heaviest.rows,
-      nomes: namesOf(texts),
+      nomes: apiNamesOf(texts),
     }
   })
 }

@@ -1,6 +1,6 @@
 import { type Colleague, type Invitation, inviteColleague, listColleagues } from '../../common/coop'
 import { Refusal } from '../api/refusal'
-import { type Backend, post } from '../api/route'
+import { addRoute, type Backend } from '../api/route'
 
 const text = (value: unknown) => (typeof value === 'string' ? value.slice(0, 200) : '')
 
@@ -9,24 +9,32 @@ export const addColleagues = (backend: Backend) => {
   const { store, live, members } = backend
 
   /** A member's name and sign-in address. The address in their profile isn't used, since people can write any there. */
-  const named = async ({ uid, name, email }: { uid: string; name: string; email: string }): Promise<Colleague> => {
+  const asColleague = async ({
+    uid,
+    name,
+    email,
+  }: {
+    uid: string
+    name: string
+    email: string
+  }): Promise<Colleague> => {
     // At first, the name of a new member is only in the live database.
     const nome = name || text(await live.get(`users/${uid}/profile/name`, 1000))
     return { uid, nome: nome || email, ...(email && { email }) }
   }
 
-  post(backend, listColleagues, {}, async (_, { uid, member }) => {
+  addRoute(backend, listColleagues, {}, async (_, { uid, member }) => {
     const empresa = member?.orgId ?? null
     const { rows } = await store.execute(
       `select uid, coalesce(name, '') as name, coalesce(email, '') as email from members left join profiles using (uid)
         where org_id = ? and uid <> ?`,
       [empresa, uid],
     )
-    const membros = await Promise.all(rows.map(named))
+    const membros = await Promise.all(rows.map(asColleague))
     return { empresa, membros: membros.sort((one, other) => one.nome.localeCompare(other.nome)) }
   })
 
-  post(backend, inviteColleague, {}, async ({ roomId, uid }, caller) => {
+  addRoute(backend, inviteColleague, {}, async ({ roomId, uid }, caller) => {
     const orgId = caller.member?.orgId
     if (!orgId || (await members.get(uid))?.orgId !== orgId) {
       throw new Refusal(403, 'Só colegas da mesma empresa podem ser convidados por aqui.')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { startTrial } from '../models/kit'
+import { startTestService } from '../models/test-service'
 
-const { newPerson, service } = await startTrial()
+const { newPerson, service } = await startTestService()
 const ana = await newPerson()
 
 const call = async (path: string, body: object, token?: string) => {
@@ -28,7 +28,7 @@ const room = (host: string, ...guests: { uid: string }[]) => ({
 })
 
 const question = { provider: 'demonstration', stream: true, messages: [{ role: 'user', content: 'oi' }] }
-const asks = async (token: string) => {
+const chatStatus = async (token: string) => {
   const answer = await fetch(`${service.url}/chat`, {
     method: 'POST',
     headers: { 'content-type': 'application/json', authorization: `Bearer ${token}` },
@@ -43,26 +43,26 @@ test('a guest can use the models only while they are in the room with a host who
   const [caio, dora] = [await newGuest(), await newGuest()]
   await live.update({ 'rooms/ABCD': room(ana.uid, caio), 'rooms/WXYZ': room(caio.uid, dora) })
   expect((await call('/coop/room-check', { code: 'ABCD' })).body).toEqual({ hostOnline: true, title: 'Nomes' })
-  expect(await asks(caio.token)).toBe(403)
+  expect(await chatStatus(caio.token)).toBe(403)
   expect((await call('/coop/guest-enter', { code: 'ABCD' }, caio.token)).status).toBe(200)
   // Older versions stored no host: the guest gets one with the next request.
   await service.backend.store.execute('update guests set host = null')
-  expect(await asks(caio.token)).toBe(200)
+  expect(await chatStatus(caio.token)).toBe(200)
 
   // It isn't enough to know the code, or to have been in the room before.
   expect((await call('/coop/guest-enter', { code: 'ABCD' }, dora.token)).status).toBe(403)
   await live.update({ [`rooms/ABCD/participants/u_${caio.uid}/online`]: false })
-  expect(await asks(caio.token)).toBe(403)
+  expect(await chatStatus(caio.token)).toBe(403)
   await live.update({ [`rooms/ABCD/participants/u_${caio.uid}/online`]: true })
 
   // Guests can't bring guests, and a code can only lead to a room.
   expect((await call('/coop/room-check', { code: 'WXYZ' })).body).toEqual({ hostOnline: false })
   expect((await call('/coop/guest-enter', { code: 'WXYZ' }, dora.token)).status).toBe(403)
   expect((await call('/coop/guest-enter', { code: '../users' }, dora.token)).status).toBe(400)
-  expect(await asks(dora.token)).toBe(403)
+  expect(await chatStatus(dora.token)).toBe(403)
 
   await live.update({ [`rooms/ABCD/participants/u_${ana.uid}/online`]: false })
-  expect(await asks(caio.token)).toBe(403)
+  expect(await chatStatus(caio.token)).toBe(403)
   expect((await call('/coop/guest-enter', { code: 'ABCD' }, caio.token)).status).toBe(403)
 })
 
@@ -75,7 +75,7 @@ test('a guest stays with their first host when the room gets a new one, unless t
   await live.update({ 'rooms/HOST': { ...opened, participants: { ...opened.participants, ...people } } })
   const enter = async () => (await call('/coop/guest-enter', { code: 'HOST' }, caio.token)).body.host
   const payers = async () => {
-    await access.usage.written()
+    await access.usage.flush()
     const { rows } = await service.backend.store.execute('select uid, messages from usage')
     return Object.fromEntries(rows.map(({ uid, messages }) => [uid, messages]))
   }
@@ -83,21 +83,21 @@ test('a guest stays with their first host when the room gets a new one, unless t
 
   // Bia, who works for a company, is the host now, but only newcomers become her guests.
   await live.update({ 'rooms/HOST/meta/host': `u_${bia.uid}` })
-  expect([await enter(), await asks(caio.token)]).toEqual([`u_${rui.uid}`, 200])
+  expect([await enter(), await chatStatus(caio.token)]).toEqual([`u_${rui.uid}`, 200])
   expect(await payers()).toMatchObject({ [rui.uid]: 1 })
   expect(await payers()).not.toHaveProperty(bia.uid)
   await live.update({ [`rooms/HOST/participants/u_${rui.uid}/online`]: false })
-  expect([await enter(), await asks(caio.token)]).toEqual([undefined, 403])
+  expect([await enter(), await chatStatus(caio.token)]).toEqual([undefined, 403])
 
   const eva = await newGuest()
   await live.update({ [`rooms/HOST/participants/u_${eva.uid}`]: { name: 'Eva', color: '#000', online: true } })
   const evaEnters = async () => (await call('/coop/guest-enter', { code: 'HOST' }, eva.token)).body.host
   expect(await evaEnters()).toBe(`u_${bia.uid}`)
   await live.update({ 'rooms/HOST/meta/host': `u_${davi.uid}` })
-  expect([await evaEnters(), await asks(eva.token)]).toEqual([`u_${davi.uid}`, 200])
+  expect([await evaEnters(), await chatStatus(eva.token)]).toEqual([`u_${davi.uid}`, 200])
   // A guest who was removed from the room can't use the models.
   await live.update({ [`rooms/HOST/participants/u_${eva.uid}`]: null })
-  expect(await asks(eva.token)).toBe(403)
+  expect(await chatStatus(eva.token)).toBe(403)
 })
 
 test('what a guest uses counts for the host, within the host’s limits', async () => {
@@ -108,14 +108,14 @@ test('what a guest uses counts for the host, within the host’s limits', async 
   const full = { enabled: true, dailyMessages: 2, dailyTokens: 0, dailyImages: 0 }
   await access.setPersonal(bia.uid, { grants: { demonstration: full } })
   expect((await bia.post('/chat', question)).status).toBe(200)
-  expect(await asks(caio.token)).toBe(200)
+  expect(await chatStatus(caio.token)).toBe(200)
   const { status, body } = await call('/chat', question, caio.token)
   expect([status, body.error]).toEqual([429, 'O limite diário do anfitrião acabou. Ele recomeça em {horas} h.'])
   const { rows } = await service.backend.store.execute('select uid, messages from usage order by messages desc')
   expect(rows[0]).toMatchObject({ uid: bia.uid, messages: 2 })
 
   await access.setPersonal(bia.uid, { grants: { demonstration: { ...full, enabled: false } } })
-  expect(await asks(caio.token)).toBe(409)
+  expect(await chatStatus(caio.token)).toBe(409)
 })
 
 test('a guest becomes a member once the same account has an e-mail and a password', async () => {
@@ -134,7 +134,7 @@ test('a guest becomes a member once the same account has an e-mail and a passwor
   expect((await call('/coop/guest-upgrade', {}, body.idToken)).status).toBe(200)
   // A SuperAdmin can find the new member by their address at once.
   expect(await service.backend.people.byEmail(credentials.email, true)).toBe(caio.uid)
-  expect(await asks(body.idToken)).toBe(200)
+  expect(await chatStatus(body.idToken)).toBe(200)
 })
 
 test('accounts made by a person’s guests share one limit, apart from that person’s, until an administrator sets another', async () => {
@@ -154,19 +154,19 @@ test('accounts made by a person’s guests share one limit, apart from that pers
   const first = await newAccount('PRIMEIRA', bia.uid)
   // Accounts made by their own guests share it too.
   const second = await newAccount('SEGUNDA', first.uid)
-  const answers = [await asks(first.token), await asks(second.token), await asks(first.token)]
+  const answers = [await chatStatus(first.token), await chatStatus(second.token), await chatStatus(first.token)]
   expect(answers).toEqual([200, 200, 200])
-  expect([await asks(first.token), await asks(second.token)]).toEqual([429, 429])
+  expect([await chatStatus(first.token), await chatStatus(second.token)]).toEqual([429, 429])
   expect((await bia.post('/chat', question)).status).toBe(200)
   // Their own APIs count for themselves.
   const own = { id: 'sua', label: 'Sua', isOwn: true }
   const expense = await access.begin((await service.backend.members.get(first.uid))!, own, 'prompt')
-  expect(expense.place.uid).toBe(first.uid)
+  expect(expense.usageKey.uid).toBe(first.uid)
 
   expect(
     (await admin.call('/admin/user-set-grants', { uid: first.uid, grants: { demonstration: three } })).status,
   ).toBe(200)
-  expect([await asks(first.token), await asks(second.token)]).toEqual([200, 429])
+  expect([await chatStatus(first.token), await chatStatus(second.token)]).toEqual([200, 429])
 })
 
 test('people can invite only colleagues into their rooms', async () => {

@@ -1,9 +1,9 @@
 import { becomeMember, checkRoom, enterAsGuest } from '../../common/coop'
-import { MOST_PARTICIPANTS } from '../../common/rooms'
+import { MAX_PARTICIPANTS } from '../../common/rooms'
 import { hostOf } from '../api/guests'
-import { tellRole } from '../api/people'
+import { publishRole } from '../api/people'
 import { Refusal } from '../api/refusal'
-import { type Backend, post, postForAll } from '../api/route'
+import { addPublicRoute, addRoute, type Backend } from '../api/route'
 import { addColleagues } from './colleagues'
 
 /** Routes for people without an invitation: they can enter a room as guests, and become members later. */
@@ -11,22 +11,22 @@ export const addRooms = (backend: Backend) => {
   const { live, members, guests, people, tryCode } = backend
   addColleagues(backend)
 
-  postForAll(backend, checkRoom, async ({ code }, c) => {
+  addPublicRoute(backend, checkRoom, async ({ code }, c) => {
     const hostOnline = !!(await tryCode(c, () => hostOf(backend, code)))
     if (!hostOnline) return c.json({ hostOnline })
     const [title, people] = await Promise.all([
       live.get(`rooms/${code}/meta/threadTitle`),
       live.get(`rooms/${code}/participants`, 100_000),
     ])
-    const there = Object.values((people ?? {}) as Record<string, { online?: boolean }>).filter(({ online }) => online)
+    const present = Object.values((people ?? {}) as Record<string, { online?: boolean }>).filter(({ online }) => online)
     return c.json({
       hostOnline,
       ...(typeof title === 'string' && { title }),
-      ...(there.length >= MOST_PARTICIPANTS && { isFull: true }),
+      ...(present.length >= MAX_PARTICIPANTS && { isFull: true }),
     })
   })
 
-  post(backend, enterAsGuest, { open: true }, async ({ code }, { uid, member }) => {
+  addRoute(backend, enterAsGuest, { open: true }, async ({ code }, { uid, member }) => {
     if (member) return {}
     const host = await guests.enter(uid, code, backend)
     if (!host) {
@@ -35,20 +35,20 @@ export const addRooms = (backend: Backend) => {
         'O anfitrião não está na sala agora. Convidados só podem entrar enquanto ele estiver online.',
       )
     }
-    await tellRole(backend, uid)
+    await publishRole(backend, uid)
     return { host: `u_${host.uid}` }
   })
 
-  post(backend, becomeMember, { open: true }, async ({ asks }, caller) => {
+  addRoute(backend, becomeMember, { open: true }, async ({ asks }, caller) => {
     const { uid, email, member } = caller
     if (member) return
-    if (!(asks || email) || !(await guests.knows(uid))) {
+    if (!(asks || email) || !(await guests.isGuest(uid))) {
       throw new Refusal(403, 'Abra o link de convite novamente para criar sua conta.')
     }
     if (asks || !email) return
     const sponsor = await guests.hostOf(uid)
     await members.join(uid, { code: 'guest', role: 'domestic', orgId: null, email, sponsor })
-    await people.look(backend, caller, 0)
-    await tellRole(backend, uid)
+    await people.refresh(backend, caller, 0)
+    await publishRole(backend, uid)
   })
 }

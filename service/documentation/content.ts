@@ -46,7 +46,7 @@ export const REACH: Record<Reach, string> = {
 }
 
 /** Explains which setting counts where there are several. */
-export const LAYERS = [
+export const PRECEDENCE = [
   'O que foi definido para a própria pessoa vale primeiro.',
   'Sem isso, vale o perfil do papel dela na empresa; sem ele, o padrão da plataforma para o papel.',
   'O teto da empresa limita tudo o que vem antes: o que está desligado nele fica desligado para todos.',
@@ -59,7 +59,7 @@ export const integrationsNow = (standards: Partial<Record<Role, Switches>>) =>
   INTEGRATIONS.map(({ id, label }) => ({ label, on: ROLES.map(role => standards[role.id]?.[id] ?? true) }))
 
 /** Settings for a service that needs more than one machine. */
-export const BEYOND: [names: string, what: string][] = [
+export const MULTI_MACHINE_SETTINGS: [names: string, what: string][] = [
   ['`FIREBASE_CONFIG`, `FIREBASE_SERVICE_ACCOUNT`', 'contas e banco ao vivo num projeto hospedado'],
   ['`DATABASE_URL`, `DATABASE_TOKEN`', 'um servidor libSQL no lugar do banco local'],
   ['`APP_CHECK_RECAPTCHA_V3_SITE_KEY`', 'a proteção do projeto hospedado contra robôs'],

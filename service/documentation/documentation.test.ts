@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { LANGUAGES } from '../../common/reply-language'
 import { documentationPage } from './page'
 
-const now = { standards: { member: { busca: false } }, dailyMessages: 12_345 }
-const pages = Object.fromEntries(LANGUAGES.map(language => [language, String(documentationPage(language, now))]))
+const settings = { standards: { member: { busca: false } }, dailyMessages: 12_345 }
+const pages = Object.fromEntries(LANGUAGES.map(language => [language, String(documentationPage(language, settings))]))
 
 /** The texts that a person reads on a page, without code. */
 const textsOf = (page: string) =>

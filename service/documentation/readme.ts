@@ -10,4 +10,4 @@ export const settings = section('Settings')
   .map(line => line.slice(2, -2).split(' | ') as [names: string, what: string, without: string])
 
 /** The README's example of setting up model APIs for everybody. */
-export const example = section('Models').match(/^```sh\n([\s\S]*?)\n```/m)?.[1] ?? ''
+export const modelApiExample = section('Models').match(/^```sh\n([\s\S]*?)\n```/m)?.[1] ?? ''

@@ -1,13 +1,13 @@
 import type { LiveData } from './database'
-import type { AskProject } from './service-account'
+import type { ProjectFetch } from './service-account'
 
-const MOST_LOOKED_UP = 100
+const MAX_LOOKUPS = 100
 
 /** The accounts of a real hosted project. */
-export const remoteAccounts = (projectId: string, ask: AskProject) => {
+export const remoteAccounts = (projectId: string, projectFetch: ProjectFetch) => {
   const call = async (name: string, body: object) => {
     const address = `https://identitytoolkit.googleapis.com/v1/projects/${projectId}/accounts:${name}`
-    const answer = await ask(address, 'POST', body)
+    const answer = await projectFetch(address, 'POST', body)
     if (!answer.ok) throw new Error(`The identity service answered ${answer.status} to the ${name} of an account`)
     return answer.json()
   }
@@ -23,18 +23,18 @@ export const remoteAccounts = (projectId: string, ask: AskProject) => {
       return user && !user.disabled ? Number(user.validSince ?? 0) : Number.POSITIVE_INFINITY
     },
     /** Which of these accounts have no e-mail and weren't used since that time, or no longer exist in the project. */
-    async unused(since: number, among: string[]) {
+    async unused(since: number, uids: string[]) {
       type User = { localId: string; email?: string; createdAt?: string; lastLoginAt?: string; lastRefreshAt?: string }
       const inUse = new Set<string>()
-      for (let first = 0; first < among.length; first += MOST_LOOKED_UP) {
-        const { users = [] } = await call('lookup', { localId: among.slice(first, first + MOST_LOOKED_UP) })
+      for (let first = 0; first < uids.length; first += MAX_LOOKUPS) {
+        const { users = [] } = await call('lookup', { localId: uids.slice(first, first + MAX_LOOKUPS) })
         for (const { localId, email, createdAt, lastLoginAt, lastRefreshAt } of users as User[]) {
-          const used = [Number(createdAt), Number(lastLoginAt ?? 0), Date.parse(lastRefreshAt ?? '1970-01-01')]
+          const times = [Number(createdAt), Number(lastLoginAt ?? 0), Date.parse(lastRefreshAt ?? '1970-01-01')]
           // An account without these times counts as in use.
-          if (email || !used.every(time => time < since)) inUse.add(localId)
+          if (email || !times.every(time => time < since)) inUse.add(localId)
         }
       }
-      return among.filter(uid => !inUse.has(uid))
+      return uids.filter(uid => !inUse.has(uid))
     },
     /** Also succeeds if the account is already gone. */
     remove: (uid: string) => call('batchDelete', { localIds: [uid], force: true }),
@@ -42,10 +42,10 @@ export const remoteAccounts = (projectId: string, ask: AskProject) => {
 }
 
 /** The service's access to the live database of a real hosted project, over its REST interface. */
-export const remoteDatabase = (databaseURL: string, ask: AskProject): LiveData => {
+export const remoteDatabase = (databaseURL: string, projectFetch: ProjectFetch): LiveData => {
   const call = async (path: string, method = 'GET', body?: unknown, headers = {}, query = '') => {
     const place = path.split('/').map(encodeURIComponent).join('/')
-    const answer = await ask(`${databaseURL.replace(/\/+$/, '')}/${place}.json${query}`, method, body, headers)
+    const answer = await projectFetch(`${databaseURL.replace(/\/+$/, '')}/${place}.json${query}`, method, body, headers)
     if (!answer.ok && answer.status !== 412)
       throw new Error(`The live database answered ${answer.status} to ${method} ${path}`)
     return answer

@@ -2,7 +2,7 @@ import { importPKCS8, SignJWT } from 'jose'
 import type { ServiceAccount } from '../settings'
 
 /** Timeout of a request, in ms. */
-const PATIENCE = 20_000
+const TIMEOUT_MS = 20_000
 
 const SCOPE = ['firebase.database', 'identitytoolkit', 'userinfo.email']
   .map(name => `https://www.googleapis.com/auth/${name}`)
@@ -28,7 +28,7 @@ export const openServiceAccount = ({
       .sign(await importPKCS8(private_key, 'RS256'))
     const answer = await fetch(token_uri, {
       method: 'POST',
-      signal: AbortSignal.timeout(PATIENCE),
+      signal: AbortSignal.timeout(TIMEOUT_MS),
       body: new URLSearchParams({ grant_type: 'urn:ietf:params:oauth:grant-type:jwt-bearer', assertion }),
     })
     if (!answer.ok) throw new Error(`The service account was refused: ${answer.status}`)
@@ -40,10 +40,10 @@ export const openServiceAccount = ({
   return async (address: string, method = 'GET', body?: unknown, headers = {}) =>
     fetch(address, {
       method,
-      signal: AbortSignal.timeout(PATIENCE),
+      signal: AbortSignal.timeout(TIMEOUT_MS),
       headers: { Authorization: `Bearer ${await bearer()}`, 'Content-Type': 'application/json', ...headers },
       body: body === undefined ? undefined : JSON.stringify(body),
     })
 }
 
-export type AskProject = ReturnType<typeof openServiceAccount>
+export type ProjectFetch = ReturnType<typeof openServiceAccount>

@@ -1,11 +1,11 @@
-import { setImmediate as breathe } from 'node:timers/promises'
+import { setImmediate as pause } from 'node:timers/promises'
 import type { KnowledgeGraph } from '../../common/knowledge'
 import { Refusal } from '../api/refusal'
 import type { Statement, Store } from '../store'
-import { spaced } from '../words'
+import { spaceHanCharacters } from '../words'
 import { mergeGraphs } from './graph'
 import { cleanText, cutPassages, type Passage } from './passages'
-import { erase, ROOM } from './tables'
+import { deleteDocumentRows, IDS_PER_BASE } from './tables'
 
 /** The owner of a knowledge base: `thread:<account>:<thread>` or `project:<id>`. */
 export type BaseOwner = `thread:${string}` | `project:${string}`
@@ -33,24 +33,24 @@ export interface NewDocument {
   graph: KnowledgeGraph
 }
 
-const changed = (base: number): Statement => [
+const markChanged = (base: number): Statement => [
   'update knowledge_bases set updated_at = ?, health = null where id = ?',
   [Date.now(), base],
 ]
 
-export const baseOf = async (store: Store, owner: BaseOwner): Promise<number | null> => {
+export const baseIdOf = async (store: Store, owner: BaseOwner): Promise<number | null> => {
   const { rows } = await store.execute('select id from knowledge_bases where owner = ?', [owner])
   return rows.length ? rows[0].id : null
 }
 
 /** The most characters of an account's documents. Copies count too, since a small request can make many of them. */
-const MOST_TEXT = 1024 ** 3
+const MAX_ACCOUNT_CHARS = 1024 ** 3
 
-const takeRoom = async (store: Store, doc: number, { addedBy, md, resumo, passages }: NewDocument) => {
+const reserveSpace = async (store: Store, doc: number, { addedBy, md, resumo, passages }: NewDocument) => {
   const size = passages.reduce((sum, { text, words }) => sum + text.length + words.length, md.length + resumo.length)
   const { rowsAffected } = await store.execute(
     `insert into knowledge_sizes
-      select ?, ?, ? where (select total(size) from knowledge_sizes where account = ?) + ? <= ${MOST_TEXT}`,
+      select ?, ?, ? where (select total(size) from knowledge_sizes where account = ?) + ? <= ${MAX_ACCOUNT_CHARS}`,
     [doc, addedBy, size, addedBy, size],
   )
   if (!rowsAffected) {
@@ -59,27 +59,29 @@ const takeRoom = async (store: Store, doc: number, { addedBy, md, resumo, passag
 }
 
 /** Passages written at a time: the database runs on the service's own thread, and blocks all requests meanwhile. */
-const STEP = 20
+const PASSAGES_AT_ONCE = 20
 
 const writePassages = async (store: Store, base: number, doc: number, { name, passages }: NewDocument) => {
-  const first = base * ROOM
-  for (let at = 0; at < passages.length; at += STEP) {
-    const statements = passages.slice(at, at + STEP).flatMap(({ heads, text, words, revised }): Statement[] => [
-      [
-        `insert into passages select coalesce(max(id), ?) + 1, ?, ?, ?, ?, ?, ? from passages where id between ? and ?`,
-        [first, base, doc, heads, text, words, revised ? 1 : 0, first, first + ROOM - 1],
-      ],
-      [
-        'insert into passage_words (rowid, body) values (last_insert_rowid(), ?)',
-        [spaced([`${name} › ${heads}`, text, words].join('\n'))],
-      ],
-    ])
+  const first = base * IDS_PER_BASE
+  for (let at = 0; at < passages.length; at += PASSAGES_AT_ONCE) {
+    const statements = passages
+      .slice(at, at + PASSAGES_AT_ONCE)
+      .flatMap(({ heads, text, words, revised }): Statement[] => [
+        [
+          `insert into passages select coalesce(max(id), ?) + 1, ?, ?, ?, ?, ?, ? from passages where id between ? and ?`,
+          [first, base, doc, heads, text, words, revised ? 1 : 0, first, first + IDS_PER_BASE - 1],
+        ],
+        [
+          'insert into passage_words (rowid, body) values (last_insert_rowid(), ?)',
+          [spaceHanCharacters([`${name} › ${heads}`, text, words].join('\n'))],
+        ],
+      ])
     await store.batch(statements, 'write')
-    await breathe()
+    await pause()
   }
 }
 
-interface Listed {
+interface ListedDocument {
   id: number
   key: string
   date: number
@@ -87,7 +89,7 @@ interface Listed {
 }
 
 /** The documents of a base, the oldest first, or only the one with the given key. */
-const listDocuments = async (store: Store, owner: BaseOwner, key?: string): Promise<Listed[]> => {
+const listDocuments = async (store: Store, owner: BaseOwner, key?: string): Promise<ListedDocument[]> => {
   const { rows } = await store.execute(
     `select d.id, d.key, d.date, d.added_by as addedBy from knowledge_docs d
       join knowledge_bases b on b.id = d.base where d.ready and b.owner = ? ${key === undefined ? '' : 'and d.key = ?'}
@@ -97,15 +99,17 @@ const listDocuments = async (store: Store, owner: BaseOwner, key?: string): Prom
   return rows
 }
 
-export const findDocument = async (store: Store, owner: BaseOwner, key: string): Promise<Listed | undefined> =>
+export const findDocument = async (store: Store, owner: BaseOwner, key: string): Promise<ListedDocument | undefined> =>
   (await listDocuments(store, owner, key))[0]
 
 /** Keeps a person's own text about a document that is added again: a new analysis never replaces it. */
-const withWritten = async (store: Store, owner: BaseOwner, document: NewDocument): Promise<NewDocument> => {
+const withOwnText = async (store: Store, owner: BaseOwner, document: NewDocument): Promise<NewDocument> => {
   if (document.passages.some(({ revised }) => revised)) return document
-  const there = await readDocument(store, owner, document.key)
-  const written = there?.passages.filter(({ revised }) => revised)
-  return written?.length ? { ...document, md: there!.md, passages: [...document.passages, ...written] } : document
+  const stored = await readDocument(store, owner, document.key)
+  const ownPassages = stored?.passages.filter(({ revised }) => revised)
+  return ownPassages?.length
+    ? { ...document, md: stored!.md, passages: [...document.passages, ...ownPassages] }
+    : document
 }
 
 /**
@@ -116,23 +120,23 @@ const withWritten = async (store: Store, owner: BaseOwner, document: NewDocument
 export const addDocument = async (
   store: Store,
   owner: BaseOwner,
-  given: NewDocument,
-  mayReplace: (there?: Listed) => boolean = () => true,
-  replaced: Listed[] = [],
+  incoming: NewDocument,
+  mayReplace: (stored?: ListedDocument) => boolean = () => true,
+  replaced: ListedDocument[] = [],
 ): Promise<'new' | 'old' | 'nothing'> => {
-  const { key, name, size, date, resumo, graph } = given
-  const there = await findDocument(store, owner, key)
-  if (!mayReplace(there)) return 'old'
-  const document = there ? await withWritten(store, owner, given) : given
+  const { key, name, size, date, resumo, graph } = incoming
+  const stored = await findDocument(store, owner, key)
+  if (!mayReplace(stored)) return 'old'
+  const document = stored ? await withOwnText(store, owner, incoming) : incoming
   const { md } = document
   // A document stays with the person who added it first, whoever adds it again or replaces it by a newer version.
-  const { addedBy } = there ?? replaced[0] ?? given
+  const { addedBy } = stored ?? replaced[0] ?? incoming
   const now = Date.now()
   await store.execute('insert into knowledge_bases (owner, updated_at) values (?, ?) on conflict do nothing', [
     owner,
     now,
   ])
-  const base = (await baseOf(store, owner))!
+  const base = (await baseIdOf(store, owner))!
   const { rows } = await store.execute(
     `insert into knowledge_docs (base, key, name, size, added_by, date, md, resumo) values (?, ?, ?, ?, ?, ?, ?, ?)
       returning id`,
@@ -140,20 +144,20 @@ export const addDocument = async (
   )
   const doc: number = rows[0].id
   try {
-    await takeRoom(store, doc, document)
+    await reserveSpace(store, doc, document)
     await writePassages(store, base, doc, document)
-    const [older, taken] = await store.batch(
+    const [retired, published] = await store.batch(
       [
         [
           `update knowledge_docs set ready = 0, date = ?1 where ready and base = ?2 and id in (select value from json_each(?3))
             and ?5 is (select id from knowledge_docs where ready and base = ?2 and key = ?4) returning id`,
-          [now, base, JSON.stringify([there, ...replaced].map(one => one?.id)), key, there?.id ?? null],
+          [now, base, JSON.stringify([stored, ...replaced].map(one => one?.id)), key, stored?.id ?? null],
         ],
         [
           `update knowledge_docs set ready = 1, date = ?
             where id = ? and exists (select 1 from knowledge_bases where id = base)
             and not exists (select 1 from knowledge_docs where ready and base = ? and key = ?) and (? or changes())`,
-          [date, doc, base, key, there ? 0 : 1],
+          [date, doc, base, key, stored ? 0 : 1],
         ],
         [
           `insert or ignore into concepts select ?, value ->> 'id', value ->> 'label', value ->> 'type',
@@ -165,16 +169,18 @@ export const addDocument = async (
             from json_each(?)`,
           [doc, JSON.stringify(graph.edges)],
         ],
-        changed(base),
+        markChanged(base),
       ],
       'write',
     )
-    for (const { id } of older.rows) await erase(store, id)
-    if (taken.rowsAffected) return 'new'
-    await erase(store, doc)
-    return (await baseOf(store, owner)) === base ? addDocument(store, owner, given, mayReplace, replaced) : 'nothing'
+    for (const { id } of retired.rows) await deleteDocumentRows(store, id)
+    if (published.rowsAffected) return 'new'
+    await deleteDocumentRows(store, doc)
+    return (await baseIdOf(store, owner)) === base
+      ? addDocument(store, owner, incoming, mayReplace, replaced)
+      : 'nothing'
   } catch (error) {
-    await erase(store, doc)
+    await deleteDocumentRows(store, doc)
     throw error
   }
 }
@@ -183,27 +189,27 @@ export const addDocument = async (
 const retire = async (
   store: Store,
   owner: BaseOwner,
-  which: string,
-  key: string[],
-  after: (base: number) => Statement,
+  condition: string,
+  args: string[],
+  lastStatement: (base: number) => Statement,
 ) => {
-  const base = await baseOf(store, owner)
+  const base = await baseIdOf(store, owner)
   if (base === null) return
   const [{ rows }] = await store.batch(
     [
       [
-        `update knowledge_docs set ready = 0, date = ? where ready and base = ? ${which} returning id`,
-        [Date.now(), base, ...key],
+        `update knowledge_docs set ready = 0, date = ? where ready and base = ? ${condition} returning id`,
+        [Date.now(), base, ...args],
       ],
-      after(base),
+      lastStatement(base),
     ],
     'write',
   )
-  for (const { id } of rows) await erase(store, id)
+  for (const { id } of rows) await deleteDocumentRows(store, id)
 }
 
 export const removeDocument = (store: Store, owner: BaseOwner, key: string) =>
-  retire(store, owner, 'and key = ?', [key], changed)
+  retire(store, owner, 'and key = ?', [key], markChanged)
 
 /** Deletes a base with all its documents. */
 export const deleteBase = (store: Store, owner: BaseOwner) =>
@@ -221,7 +227,7 @@ export const threadBases = async (store: Store, uid: string): Promise<BaseOwner[
 
 type StoredDocument = NewDocument & { id: number }
 
-const UNDER_KEY = `(select d.id from knowledge_docs d join knowledge_bases b on b.id = d.base
+const DOCUMENT_ID_SQL = `(select d.id from knowledge_docs d join knowledge_bases b on b.id = d.base
   where d.ready and b.owner = ? and d.key = ?)`
 
 /** A document with its passages and its graph; undefined if the base doesn't have it. */
@@ -230,15 +236,15 @@ export const readDocument = async (
   owner: BaseOwner,
   key: string,
 ): Promise<StoredDocument | undefined> => {
-  const read = (sql: string): Statement => [sql, [owner, key]]
+  const query = (sql: string): Statement => [sql, [owner, key]]
   const [document, passages, nodes, edges] = await store.batch(
     [
-      read(
-        `select id, key, name, size, added_by as addedBy, date, md, resumo from knowledge_docs where id = ${UNDER_KEY}`,
+      query(
+        `select id, key, name, size, added_by as addedBy, date, md, resumo from knowledge_docs where id = ${DOCUMENT_ID_SQL}`,
       ),
-      read(`select heads, text, words, revised from passages where doc = ${UNDER_KEY} order by id`),
-      read(`select id, label, type, summary from concepts where doc = ${UNDER_KEY}`),
-      read(`select source, target, relation from relations where doc = ${UNDER_KEY}`),
+      query(`select heads, text, words, revised from passages where doc = ${DOCUMENT_ID_SQL} order by id`),
+      query(`select id, label, type, summary from concepts where doc = ${DOCUMENT_ID_SQL}`),
+      query(`select source, target, relation from relations where doc = ${DOCUMENT_ID_SQL}`),
     ],
     'read',
   )
@@ -260,13 +266,13 @@ export const copyDocuments = async (
   store: Store,
   from: BaseOwner,
   to: BaseOwner,
-  { keys, by, mayChange }: { keys?: string[]; by: string; mayChange: (there: Listed) => boolean },
+  { keys, by, mayChange }: { keys?: string[]; by: string; mayChange: (stored: ListedDocument) => boolean },
 ) => {
   const graphs: KnowledgeGraph[] = []
-  const there = new Map((await listDocuments(store, to)).map(one => [one.key, one]))
+  const stored = new Map((await listDocuments(store, to)).map(one => [one.key, one]))
   for (const { key, date } of await listDocuments(store, from)) {
-    const mayReplace = (one?: Listed) => !one || (one.date < date && mayChange(one))
-    if ((keys && !keys.includes(key)) || !mayReplace(there.get(key))) continue
+    const mayReplace = (old?: ListedDocument) => !old || (old.date < date && mayChange(old))
+    if ((keys && !keys.includes(key)) || !mayReplace(stored.get(key))) continue
     const document = await readDocument(store, from, key)
     // Removed while the others were copied.
     if (!document) continue
@@ -280,8 +286,8 @@ export const copyDocuments = async (
 
 /** Replaces a document's analysis by a person's own text. Searches find that text too. */
 export const reviseDocument = async (store: Store, owner: BaseOwner, document: StoredDocument, md: string) => {
-  const own = document.passages.filter(({ revised }) => !revised)
-  const written = cutPassages(cleanText(md)).map(one => ({ ...one, words: '', revised: true }))
-  const revised = { ...document, md, date: Date.now(), passages: [...own, ...written] }
-  return addDocument(store, owner, revised, there => there?.id === document.id)
+  const originals = document.passages.filter(({ revised }) => !revised)
+  const revisions = cutPassages(cleanText(md)).map(one => ({ ...one, words: '', revised: true }))
+  const revisedDocument = { ...document, md, date: Date.now(), passages: [...originals, ...revisions] }
+  return addDocument(store, owner, revisedDocument, stored => stored?.id === document.id)
 }

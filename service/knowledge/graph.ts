@@ -20,23 +20,23 @@ export const healthOf = (
   edges: { source: string; target: string }[],
 ): KnowledgeHealth | null => {
   if (!nodes.length) return null
-  const group = new Map(nodes.map(({ id }) => [id, id]))
-  const find = (id: string) => {
-    let top = id
-    while (group.get(top) !== top) top = group.get(top)!
-    for (let at = id; at !== top; ) {
-      const next = group.get(at)!
-      group.set(at, top)
+  const parents = new Map(nodes.map(({ id }) => [id, id]))
+  const rootOf = (id: string) => {
+    let root = id
+    while (parents.get(root) !== root) root = parents.get(root)!
+    for (let at = id; at !== root; ) {
+      const next = parents.get(at)!
+      parents.set(at, root)
       at = next
     }
-    return top
+    return root
   }
   const connected = new Set<string>()
   const pairs = new Set<string>()
   for (const { source, target } of edges) {
     connected.add(source).add(target)
     pairs.add([source, target].sort().join('\n'))
-    group.set(find(source), find(target))
+    parents.set(rootOf(source), rootOf(target))
   }
   const byType: KnowledgeHealth['byType'] = {}
   for (const { type } of nodes) byType[type] = (byType[type] ?? 0) + 1
@@ -46,7 +46,7 @@ export const healthOf = (
     edges: edges.length,
     density: count > 1 ? pairs.size / ((count * (count - 1)) / 2) : 0,
     orphanNodes: nodes.filter(({ id }) => !connected.has(id)).length,
-    components: nodes.filter(({ id }) => group.get(id) === id).length,
+    components: nodes.filter(({ id }) => parents.get(id) === id).length,
     byType,
   }
 }

@@ -1,22 +1,22 @@
 import type { ModelMessage } from '../../common/chat'
 import { Refusal } from '../api/refusal'
 import type { Backend, Caller } from '../api/route'
-import type { Question } from '../models/helpers'
-import { tellBefore, textOf, withoutData } from '../models/message'
-import type { Models } from '../models/offer'
+import type { Question } from '../models/context-sources'
+import { insertBeforeQuestion, textOf, withoutPageData } from '../models/message'
+import type { Models } from '../models/models'
 import { knowledgeFor } from './context'
 import type { BaseOwner } from './documents'
 import { openProjects } from './projects'
-import { addRoutes } from './routes'
+import { addKnowledgeRoutes } from './routes'
 import { openTables } from './tables'
 import { addUpload } from './upload'
 
 /** Searches use only this many characters from the end of a message. The model reads all of it. */
-const LONGEST = 100_000
+const MAX_SEARCHED_CHARS = 100_000
 
 /** The person's own words in a message, without attached documents, other data, and in a room the sender's name. */
-export const askedIn = (message: ModelMessage) => {
-  const text = withoutData(textOf(message)).slice(-LONGEST)
+export const ownWordsIn = (message: ModelMessage) => {
+  const text = withoutPageData(textOf(message)).slice(-MAX_SEARCHED_CHARS)
   return text.includes('[Arquivo anexado: ') ? text.slice(-300) : text.replace(/^\[[^\]\n]{1,80}\] /, '')
 }
 
@@ -25,7 +25,7 @@ export const openKnowledge = async (backend: Backend, models: Models) => {
   const { store } = backend
   await openTables(store)
   const projects = await openProjects(store)
-  addRoutes(backend, projects)
+  addKnowledgeRoutes(backend, projects)
   addUpload(backend, projects, models)
 
   const basesFor = async (caller: Caller, { threadId, projectId }: Question): Promise<BaseOwner[]> => {
@@ -49,8 +49,8 @@ export const openKnowledge = async (backend: Backend, models: Models) => {
       const { messages } = request
       const questions = messages.filter(({ role }) => role === 'user').slice(-3)
       const bases = request.stream && questions.length ? await basesFor(caller, request) : []
-      const { text, sources, answered } = await knowledgeFor(store, bases, questions.map(askedIn))
-      tellBefore(messages, text)
+      const { text, sources, answered } = await knowledgeFor(store, bases, questions.map(ownWordsIn))
+      insertBeforeQuestion(messages, text)
       return {
         told: sources.length ? { velmora_knowledge: sources } : undefined,
         async count() {

@@ -1,19 +1,19 @@
 import { expect, test } from 'vitest'
+import { hashOf } from '../../common/hash'
 import type { KnowledgeDocument, UploadLine } from '../../common/knowledge'
-import { printOf } from '../../common/print'
-import { type Asked, says, startScriptedApi } from '../../journeys/scripted-api'
-import { type Person, startTrial } from '../models/kit'
+import { type ScriptedRequest, says, startScriptedApi } from '../../journeys/scripted-api'
+import { type Person, startTestService } from '../models/test-service'
 import { readAnswer } from './analysis'
 
 const api = await startScriptedApi()
-const { service, newPerson } = await startTrial({
+const { service, newPerson } = await startTestService({
   MODEL_API_COMUM: JSON.stringify({ baseUrl: `${api.url}/v1`, models: api.models }),
 })
 
 const POOL = `# Regras do condomínio\r\n\r\n## Piscina\r\n\r\nA água é aquecida somente aos sábados de junho a agosto.\r\n\r\n## Garagem\r\n\r\nCada unidade tem uma vaga.`
 
 /** What a model makes of any part: two concepts, and words that the text doesn't have. */
-const lesson = {
+const analysis = {
   resumo: 'Regras de uso da piscina e da garagem.',
   nodes: [
     { id: 'a', label: 'Piscina', type: 'conceito', summary: 'Onde se nada.' },
@@ -25,8 +25,8 @@ const lesson = {
   ],
   perguntas: { 1: 'nadar, banho, frio' },
 }
-const analyse = (asked: Asked) =>
-  says(asked.question.startsWith('Documento:') ? `\`\`\`json\n${JSON.stringify(lesson)}\n\`\`\`` : 'Resposta.')(asked)
+const analyse = (asked: ScriptedRequest) =>
+  says(asked.question.startsWith('Documento:') ? `\`\`\`json\n${JSON.stringify(analysis)}\n\`\`\`` : 'Resposta.')(asked)
 
 const base64 = (text: string) => Buffer.from(text).toString('base64')
 const lines = async (answer: Response): Promise<UploadLine[]> =>
@@ -44,7 +44,7 @@ const ask = async (person: Person, where: object, ...questions: string[]) => {
   const text = await (await person.post('/chat', { stream: true, provider: 'comum', messages, ...where })).text()
   return {
     named: text.match(/"velmora_knowledge":(\[.*?\])/)?.[1],
-    told: JSON.stringify(api.asked.at(-1)!.body.messages),
+    told: JSON.stringify(api.requests.at(-1)!.body.messages),
   }
 }
 
@@ -55,8 +55,8 @@ test('a thread learns from a document, answers from it, and forgets all of it on
   api.answer = analyse
   const ana = await newPerson()
   const thread = { scope: 'thread', threadId: 7 }
-  const told = await upload(ana, thread)
-  expect(told.flatMap(line => ('fase' in line ? line.fase : 'fim'))).toEqual([
+  const progress = await upload(ana, thread)
+  expect(progress.flatMap(line => ('fase' in line ? line.fase : 'fim'))).toEqual([
     'abrindo',
     'texto',
     'conceitos',
@@ -64,10 +64,10 @@ test('a thread learns from a document, answers from it, and forgets all of it on
     'salvando',
     'fim',
   ])
-  expect(told.at(-1)).toMatchObject({
+  expect(progress.at(-1)).toMatchObject({
     nodes: 2,
     edges: 1,
-    resumo: lesson.resumo,
+    resumo: analysis.resumo,
     scope: 'thread',
     visao: { nodes: [{ id: 'piscina' }, { id: 'agua-aquecida', type: 'conceito' }] },
   })
@@ -76,12 +76,12 @@ test('a thread learns from a document, answers from it, and forgets all of it on
   const { body: status } = await ana.call('/knowledge/status', thread)
   expect(status).toMatchObject({
     health: { nodes: 2, edges: 1, density: 1, orphanNodes: 0, components: 1, byType: { conceito: 2 } },
-    meta: { docs: [{ name: 'regras.md', canChange: true, resumo: lesson.resumo }], nodes: 2 },
+    meta: { docs: [{ name: 'regras.md', canChange: true, resumo: analysis.resumo }], nodes: 2 },
     stats: { hits: 0, misses: 0 },
   })
 
-  const heard = await ask(ana, { threadId: 7 }, 'quando a piscina fica quente?')
-  expect(heard).toEqual({ named: '[{"name":"regras.md"}]', told: expect.stringContaining('somente aos sábados') })
+  const answer = await ask(ana, { threadId: 7 }, 'quando a piscina fica quente?')
+  expect(answer).toEqual({ named: '[{"name":"regras.md"}]', told: expect.stringContaining('somente aos sábados') })
   expect((await ask(ana, { threadId: 8 }, 'quando a piscina fica quente?')).told).not.toContain('sábados')
 
   await ana.call('/knowledge/remove-doc', { ...thread, docKey: status.meta.docs[0].key })
@@ -271,14 +271,14 @@ test('a person’s own text about a document is replaced only on purpose, by peo
   const document = async () => (await changeable(boss)).find(({ name }) => name === 'regras.md')!
   const { key: docKey, md: first } = await document()
   const write = (md: string, before?: string) =>
-    boss.call('/knowledge/update-doc', { ...base, docKey, md, from: printOf({ md: before }) })
+    boss.call('/knowledge/update-doc', { ...base, docKey, md, from: hashOf({ md: before }) })
   const text = 'A piscina fecha às **segundas**.'
   expect((await write(text, first)).body).toEqual({})
 
-  const asked = api.asked.length
+  const requestCount = api.requests.length
   expect(await upload(member, base)).toContainEqual({ error: expect.stringMatching(/^Este documento já está na base/) })
   // The refused upload asked no model.
-  expect(api.asked).toHaveLength(asked)
+  expect(api.requests).toHaveLength(requestCount)
   await upload(member, own)
   await member.call('/knowledge/promote', { projectId, threadId: 1 })
   await member.call('/knowledge/export', { fromScope: 'thread', fromThreadId: 1, toProjectId: projectId })
@@ -305,15 +305,15 @@ test('an analysis in a wrong format is asked for again, and the result shows how
   const ana = await newPerson()
   const thread = { scope: 'thread', threadId: 1 }
   const text = ['Cachorros', 'Gatos'].map(name => `# ${name}\n\n${`${name} dormem muito. `.repeat(450)}`).join('\n\n')
-  const asked: string[] = []
+  const questions: string[] = []
   api.answer = one => {
-    asked.push(one.question)
+    questions.push(one.question)
     const first = JSON.stringify(one.body.messages).includes('# Cachorros')
     if (!first && one.question.startsWith('Documento: ')) return says('Claro! Aqui está: {"nodes": []}')(one)
     return (first ? analyse : says('Não sei fazer isso.'))(one)
   }
   const result = (await upload(ana, thread, text)).at(-1) as { charsTotal: number; charsAnalyzed: number }
-  expect(asked.filter(question => question.includes('não é o JSON pedido')).length).toBeGreaterThan(0)
+  expect(questions.filter(question => question.includes('não é o JSON pedido')).length).toBeGreaterThan(0)
   expect(result.charsAnalyzed).toBeGreaterThan(0)
   expect(result.charsAnalyzed).toBeLessThan(result.charsTotal)
   // Searches find that part all the same.
@@ -328,7 +328,7 @@ test('a document keeps its analysis if a new one mostly fails', async () => {
   api.answer = says('Não sei fazer isso.')
   expect((await upload(ana, thread)).at(-1)).toEqual({ error: expect.stringContaining('a anterior continua') })
   const { meta } = (await ana.call('/knowledge/status', thread)).body
-  expect(meta).toMatchObject({ docs: [{ resumo: lesson.resumo }], nodes: 2 })
+  expect(meta).toMatchObject({ docs: [{ resumo: analysis.resumo }], nodes: 2 })
 })
 
 test('an upload that fails or is aborted leaves nothing behind', async () => {
@@ -350,15 +350,15 @@ test('an upload that fails or is aborted leaves nothing behind', async () => {
   )
   for (const [text, awaited] of [
     [POOL, '[trecho 1]'],
-    [long, lesson.resumo],
+    [long, analysis.resumo],
   ]) {
     const leaving = new AbortController()
-    const heard = new Promise<Asked>(done => {
+    const request = new Promise<ScriptedRequest>(done => {
       api.answer = asked => (asked.question.includes(awaited) ? done(asked) : analyse(asked))
     })
     const file = { filename: 'a.md', content: base64(text) }
     const answer = await ana.post('/knowledge/upload', { ...thread, ...file }, { signal: leaving.signal })
-    const { hungUp } = await heard
+    const { hungUp } = await request
     leaving.abort()
     await expect(answer.text()).rejects.toThrow()
     await hungUp
@@ -378,10 +378,10 @@ test('an analysis counts towards the daily limits, and one beyond them is refuse
 })
 
 test('without any API, documents are analysed by rules, and the demonstration model quotes them', async () => {
-  const trial = await startTrial()
+  const trial = await startTestService()
   const ana = await trial.newPerson()
-  const told = await upload(ana, { scope: 'thread', threadId: 1 })
-  expect(told.at(-1)).toMatchObject({
+  const progress = await upload(ana, { scope: 'thread', threadId: 1 })
+  expect(progress.at(-1)).toMatchObject({
     fim: true,
     visao: { nodes: expect.arrayContaining([expect.objectContaining({ id: 'piscina' })]) },
   })

@@ -1,4 +1,4 @@
-import { withFewMarks } from '../words'
+import { limitCombiningMarks } from '../words'
 
 /** A piece of a document, short enough to go with a question and long enough to be understood by itself. */
 export interface Passage {
@@ -8,44 +8,44 @@ export interface Passage {
 }
 
 /** Searches find more in passages of this size than in longer ones, and as much as in shorter ones. */
-const MOST_WORDS = 400
+const MAX_WORDS = 400
 /** The most characters of a passage, since a line without spaces is one word of any length. */
-const MOST_CHARACTERS = 4000
+const MAX_CHARS = 4000
 /** A heading begins a new passage only after this many words: short sections say more together. */
 const FEW_WORDS = 200
 
 /** Counts words. Chinese has no spaces: two characters are about a word. */
 export const countWords = (text: string) => text.match(/\p{Script=Han}{1,2}|[^\s\p{Script=Han}]+/gu)?.length ?? 0
 
-const fits = (text: string) => text.length <= MOST_CHARACTERS && countWords(text) <= MOST_WORDS
+const fits = (text: string) => text.length <= MAX_CHARS && countWords(text) <= MAX_WORDS
 
 /** Where a long paragraph may be cut, best places first. Line ends keep the rows of a table whole. */
 const JOINTS = [/(?<=\n)/, /(?<=[.!?…;][)"'”»]?\s)|(?<=[。！？；])/u, /(?<=\s)/, /(?<=\p{Script=Han})/u]
 
 const cut = (text: string, joints = JOINTS): string[] => {
   if (fits(text)) return [text]
-  const [joint, ...rest] = joints
+  const [joint, ...otherJoints] = joints
   if (!joint) return text.match(/[\s\S]{1,2000}/gu) ?? []
   const pieces: string[] = []
   let piece = ''
   let words = 0
   for (const part of text.split(joint)) {
-    const more = countWords(part)
-    if (piece && (words + more > MOST_WORDS || piece.length + part.length > MOST_CHARACTERS)) {
+    const partWords = countWords(part)
+    if (piece && (words + partWords > MAX_WORDS || piece.length + part.length > MAX_CHARS)) {
       pieces.push(piece)
       piece = ''
       words = 0
     }
     piece += part
-    words += more
+    words += partWords
   }
   pieces.push(piece)
-  return pieces.flatMap(one => (fits(one) ? [one] : cut(one, rest)))
+  return pieces.flatMap(one => (fits(one) ? [one] : cut(one, otherJoints)))
 }
 
 /** Unifies line ends and accents, and removes characters that databases and models don't take. */
 export const cleanText = (text: string) =>
-  withFewMarks(text)
+  limitCombiningMarks(text)
     .replace(/\r\n?/g, '\n')
     .replace(/[\0\uFEFF\uFFFE\uFFFF]/g, '')
     .replace(/(?<![^\S\n])[^\S\n]+$/gm, '')
@@ -56,21 +56,21 @@ export const cleanText = (text: string) =>
 export const cutPassages = (text: string): Passage[] => {
   const passages: Passage[] = []
   const path: string[] = []
-  let under = ''
+  let heads = ''
   let parts: string[] = []
   let words = 0
   let length = 0
   const close = () => {
-    if (parts.length) passages.push({ heads: under, text: parts.join('\n\n') })
+    if (parts.length) passages.push({ heads, text: parts.join('\n\n') })
     parts = []
     words = length = 0
   }
   const add = (part: string) => {
-    const more = countWords(part)
-    if (words + more > MOST_WORDS || length + part.length > MOST_CHARACTERS) close()
-    if (!parts.length) under = path.filter(Boolean).join(' › ')
+    const partWords = countWords(part)
+    if (words + partWords > MAX_WORDS || length + part.length > MAX_CHARS) close()
+    if (!parts.length) heads = path.filter(Boolean).join(' › ')
     parts.push(part)
-    words += more
+    words += partWords
     length += part.length + 2
   }
   for (const block of text.split(/\n{2,}|\n(?=#{1,6} )|\n(?<=^#{1,6} .*\n)/m)) {

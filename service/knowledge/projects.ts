@@ -5,10 +5,11 @@ import type { Caller } from '../api/route'
 import type { Store } from '../store'
 import type { BaseOwner } from './documents'
 
-const ownOf = ({ uid }: Caller) => `person:${uid}`
+const personalOwnerOf = ({ uid }: Caller) => `person:${uid}`
 
 /** The owner of a project that the caller creates: their organisation, or else they themselves. */
-export const ownerOf = (caller: Caller) => (caller.member?.orgId ? `org:${caller.member.orgId}` : ownOf(caller))
+export const projectOwnerOf = (caller: Caller) =>
+  caller.member?.orgId ? `org:${caller.member.orgId}` : personalOwnerOf(caller)
 
 export const mayManage = ({ member }: Caller) => !member?.orgId || ['orgadmin', 'superadmin'].includes(member.role)
 
@@ -33,13 +34,13 @@ export const openProjects = async (store: Store) => {
    * projects of all organisations, without seeing what is in them.
    */
   const baseOf = async (caller: Caller, projectId: string, toManage = false): Promise<BaseOwner> => {
-    const all = toManage && caller.member?.role === 'superadmin'
+    const isOfAnyOrg = toManage && caller.member?.role === 'superadmin'
     const { rows } = await store.execute(
       `select owner from knowledge_projects where id = ? and (owner in (?, ?) or (? and owner like 'org:%'))`,
-      [projectId, ownerOf(caller), ownOf(caller), Number(all)],
+      [projectId, projectOwnerOf(caller), personalOwnerOf(caller), Number(isOfAnyOrg)],
     )
     if (!rows.length) throw new Refusal(404, 'Este projeto de conhecimento não existe ou não é seu.')
-    if (toManage && rows[0].owner !== ownOf(caller)) demandManager(caller)
+    if (toManage && rows[0].owner !== personalOwnerOf(caller)) demandManager(caller)
     return `project:${projectId}`
   }
 
@@ -48,14 +49,19 @@ export const openProjects = async (store: Store) => {
     async list(caller: Caller): Promise<KnowledgeProject[]> {
       const { rows } = await store.execute(
         'select id, name, owner from knowledge_projects where owner in (?, ?) order by owner, created_at, id',
-        [ownerOf(caller), ownOf(caller)],
+        [projectOwnerOf(caller), personalOwnerOf(caller)],
       )
-      return rows.map(({ id, name, owner }) => ({ id, name, isOwn: owner === ownOf(caller) }))
+      return rows.map(({ id, name, owner }) => ({ id, name, isOwn: owner === personalOwnerOf(caller) }))
     },
     async create(caller: Caller, name: string) {
       demandManager(caller)
       const id = randomUUID()
-      await store.execute('insert into knowledge_projects values (?, ?, ?, ?)', [id, ownerOf(caller), name, Date.now()])
+      await store.execute('insert into knowledge_projects values (?, ?, ?, ?)', [
+        id,
+        projectOwnerOf(caller),
+        name,
+        Date.now(),
+      ])
       return id
     },
     async rename(caller: Caller, projectId: string, name: string) {

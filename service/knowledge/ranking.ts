@@ -1,5 +1,5 @@
 import type { Statement, Store } from '../store'
-import { allWords, termOf } from '../words'
+import { allWords, searchTermOf } from '../words'
 import { rangeOf } from './tables'
 
 /** How many passages some bases have, and how many of them have each of these terms. */
@@ -27,42 +27,47 @@ export const countPassages = async (store: Store, bases: number[], terms: string
 }
 
 /** A word to search for, and the score that it gives a passage. */
-interface Sought {
+interface WeightedWord {
   word: string
   worth: number
 }
 
 /** Passages that are read for each one that is wanted. */
-const LOOKED_AT = 3
+const CANDIDATES_PER_RESULT = 3
 
 /**
  * The ids of the passages that have most of the words. The index can rank by itself, but for that counts each word in the
  * passages of all accounts. This query only reads those of the given bases.
  */
-export const likeliest = async (store: Store, bases: number[], sought: Sought[], most: number): Promise<number[]> => {
-  const having = sought.map(
+export const findCandidates = async (
+  store: Store,
+  bases: number[],
+  sought: WeightedWord[],
+  limit: number,
+): Promise<number[]> => {
+  const selects = sought.map(
     () => 'select rowid as id, ? as worth from passage_words where passage_words match ? and rowid between ? and ?',
   )
   const found = await store.batch(
     bases.map(base => [
-      `select id, sum(worth) as worth from (${having.join(' union all ')}) group by id order by worth desc limit ${most * LOOKED_AT}`,
-      sought.flatMap(({ word, worth }) => [worth, termOf(word), ...rangeOf(base)]),
+      `select id, sum(worth) as worth from (${selects.join(' union all ')}) group by id order by worth desc limit ${limit * CANDIDATES_PER_RESULT}`,
+      sought.flatMap(({ word, worth }) => [worth, searchTermOf(word), ...rangeOf(base)]),
     ]),
     'read',
   )
   return found
     .flatMap(({ rows }) => rows)
     .sort((a, b) => b.worth - a.worth)
-    .slice(0, most * LOOKED_AT)
+    .slice(0, limit * CANDIDATES_PER_RESULT)
     .map(({ id }) => id)
 }
 
 /** The parameters k1 and b of BM25: how much repetitions of a word add, and how much less it counts in a long passage. */
 const SATURATION = 1.2
-const LENGTH = 0.75
+const LENGTH_WEIGHT = 0.75
 
 /** A passage with all texts that searches look at. */
-export interface Readable {
+export interface SearchablePassage {
   /** The name of its document. */
   name: string
   heads: string
@@ -72,23 +77,23 @@ export interface Readable {
 }
 
 /** Sorts passages by how well they match the words, with the BM25 formula. */
-export const rank = <T extends Readable>(passages: T[], sought: Sought[]) => {
-  const read = passages.map(passage => ({
+export const rank = <T extends SearchablePassage>(passages: T[], sought: WeightedWord[]) => {
+  const prepared = passages.map(passage => ({
     passage,
     its: allWords([passage.name, passage.heads, passage.text, passage.words].join('\n')),
   }))
-  const usual = read.reduce((sum, { its }) => sum + its.length, 0) / read.length
+  const usualLength = prepared.reduce((sum, { its }) => sum + its.length, 0) / prepared.length
   const matches = sought.map(({ word }) => {
-    const term = termOf(word)
+    const term = searchTermOf(word)
     const start = term.slice(1, -2)
     return term.endsWith('*') ? (other: string) => other.startsWith(start) : (other: string) => other === word
   })
-  return read
+  return prepared
     .map(({ passage, its }) => {
-      const shortness = SATURATION * (1 - LENGTH + (LENGTH * its.length) / usual)
-      const worth = sought.reduce((sum, one, at) => {
+      const shortness = SATURATION * (1 - LENGTH_WEIGHT + (LENGTH_WEIGHT * its.length) / usualLength)
+      const worth = sought.reduce((sum, wanted, at) => {
         const times = its.filter(matches[at]).length
-        return sum + (one.worth * times * (SATURATION + 1)) / (times + shortness)
+        return sum + (wanted.worth * times * (SATURATION + 1)) / (times + shortness)
       }, 0)
       return { passage, worth }
     })

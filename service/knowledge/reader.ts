@@ -5,7 +5,7 @@ import { readDocument } from '../../common/extract/read'
 import { cleanText, countWords, cutPassages, type Passage } from './passages'
 
 /** A document to read. It may come from anybody, so it is read in a worker thread, which can be ended at any moment. */
-export interface ToRead {
+export interface DocumentToRead {
   name: string
   type: string
   bytes: Uint8Array<ArrayBuffer>
@@ -13,15 +13,20 @@ export interface ToRead {
   url?: string
 }
 
-export interface ReadText {
+export interface ExtractedText {
   passages: Passage[]
   words: number
   chars: number
 }
 
-export type FromReader = { done: number } | { read: ReadText } | { reason: string }
+export type ReaderMessage = { done: number } | { read: ExtractedText } | { reason: string }
 
-const textOf = async ({ name, type, bytes, url }: ToRead): Promise<{ text: string | null; reason?: string }> => {
+const textOf = async ({
+  name,
+  type,
+  bytes,
+  url,
+}: DocumentToRead): Promise<{ text: string | null; reason?: string }> => {
   if (url && /html/.test(type)) {
     // Loaded only when it is needed, since it takes long to start.
     const { readArticle } = await import('./article')
@@ -31,19 +36,19 @@ const textOf = async ({ name, type, bytes, url }: ToRead): Promise<{ text: strin
     language: 'pt-BR',
     characterMaps: `${dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'))}/cmaps/`,
     pages: 2000,
-    onProgress: done => parentPort?.postMessage({ done } satisfies FromReader),
+    onProgress: done => parentPort?.postMessage({ done } satisfies ReaderMessage),
   })
 }
 
 /** What `readDocument` returns for a file without any text. */
 const EMPTY = /^\[.*\]\s*\(sem texto[^)]*\)$/
 
-parentPort!.on('message', async (asked: ToRead) => {
-  const { text, reason } = await textOf(asked)
+parentPort!.on('message', async (document: DocumentToRead) => {
+  const { text, reason } = await textOf(document)
   const clean = cleanText(text ?? '')
   parentPort!.postMessage(
     (clean && !EMPTY.test(clean)
       ? { read: { passages: cutPassages(clean), words: countWords(clean), chars: clean.length } }
-      : { reason: reason ?? 'Não foi possível extrair texto do arquivo.' }) satisfies FromReader,
+      : { reason: reason ?? 'Não foi possível extrair texto do arquivo.' }) satisfies ReaderMessage,
   )
 })

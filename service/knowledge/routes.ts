@@ -1,6 +1,7 @@
+import { isBasedOn } from '../../common/concurrent-edits'
 import {
   clearKnowledge,
-  clearThreads,
+  clearThreadKnowledge,
   createProject,
   deleteProject,
   exportKnowledge,
@@ -14,29 +15,28 @@ import {
   transferKnowledge,
   updateDocument,
 } from '../../common/knowledge'
-import { isMadeFrom } from '../../common/saved'
 import { Refusal } from '../api/refusal'
-import { type Backend, type Caller, type Handler, post } from '../api/route'
+import { addRoute, type Backend, type Caller, type Handler } from '../api/route'
 import { knowledgeFor } from './context'
 import * as documents from './documents'
 import { mayChange, mayManage, type Projects } from './projects'
 import { countConcepts, statusOf } from './status'
 
 const addProjects = (backend: Backend, projects: Projects) => {
-  post(backend, listProjects, { open: true }, async (_, caller) => ({
+  addRoute(backend, listProjects, { open: true }, async (_, caller) => ({
     projects: await projects.list(caller),
     scope: caller.member?.orgId ? 'org' : 'user',
     canManage: mayManage(caller),
   }))
-  post(backend, createProject, {}, async ({ name }, caller) => ({ id: await projects.create(caller, name) }))
-  post(backend, renameProject, {}, ({ projectId, name }, caller) => projects.rename(caller, projectId, name))
-  post(backend, deleteProject, {}, async ({ projectId }, caller) => {
+  addRoute(backend, createProject, {}, async ({ name }, caller) => ({ id: await projects.create(caller, name) }))
+  addRoute(backend, renameProject, {}, ({ projectId, name }, caller) => projects.rename(caller, projectId, name))
+  addRoute(backend, deleteProject, {}, async ({ projectId }, caller) => {
     await projects.remove(caller, projectId)
     await documents.deleteBase(backend.store, `project:${projectId}`)
   })
 }
 
-export const addRoutes = (backend: Backend, projects: Projects) => {
+export const addKnowledgeRoutes = (backend: Backend, projects: Projects) => {
   const { store } = backend
   addProjects(backend, projects)
 
@@ -47,27 +47,27 @@ export const addRoutes = (backend: Backend, projects: Projects) => {
 
   const gone = () => new Refusal(404, 'Este documento não está mais na base.')
 
-  post(backend, knowledgeStatus, { open: true }, async (base, caller) => {
+  addRoute(backend, knowledgeStatus, { open: true }, async (base, caller) => {
     const owner = await projects.reach(caller, base)
     return statusOf(store, owner, mayChange(caller, owner))
   })
 
-  post(backend, clearKnowledge, {}, async (base, caller) =>
+  addRoute(backend, clearKnowledge, {}, async (base, caller) =>
     documents.deleteBase(store, await projects.reach(caller, base, true)),
   )
 
-  post(backend, clearThreads, {}, async (_, { uid }) => {
+  addRoute(backend, clearThreadKnowledge, {}, async (_, { uid }) => {
     for (const base of await documents.threadBases(store, uid)) await documents.deleteBase(store, base)
   })
 
-  post(backend, readAnalysis, {}, async ({ docKey, ...base }, caller) => {
+  addRoute(backend, readAnalysis, {}, async ({ docKey, ...base }, caller) => {
     const document = await documents.readDocument(store, await projects.reach(caller, base), docKey)
     if (!document) throw gone()
     const { md, resumo } = document
     return { md, resumo }
   })
 
-  post(backend, removeDocument, {}, async ({ docKey, ...base }, caller) => {
+  addRoute(backend, removeDocument, {}, async ({ docKey, ...base }, caller) => {
     const owner = await projects.reach(caller, base)
     const document = await documents.findDocument(store, owner, docKey)
     if (!document) return
@@ -82,17 +82,17 @@ export const addRoutes = (backend: Backend, projects: Projects) => {
     if (!document) throw gone()
     demandChange(caller, owner, document)
     const now = { md: document.md }
-    if (!isMadeFrom(from, now)) return { now }
-    // Saving takes a while. If the document was changed or removed meanwhile, all starts again.
+    if (!isBasedOn(from, now)) return { now }
+    // Saving takes a while. If the document was changed or removed meanwhile, the update starts again.
     const outcome = await documents.reviseDocument(store, owner, document, md)
     return outcome === 'new' ? {} : update(input, caller, context)
   }
-  post(backend, updateDocument, { limit: 1024 * 1024 }, update)
+  addRoute(backend, updateDocument, { limit: 1024 * 1024 }, update)
 
   const copy = (caller: Caller, from: documents.BaseOwner, to: documents.BaseOwner, keys?: string[]) =>
     documents.copyDocuments(store, from, to, { keys, by: caller.uid, mayChange: mayChange(caller, to) })
 
-  post(backend, promoteKnowledge, {}, async ({ projectId, threadId }, caller) => {
+  addRoute(backend, promoteKnowledge, {}, async ({ projectId, threadId }, caller) => {
     const to = await projects.baseOf(caller, projectId)
     const { docs } = await copy(caller, `thread:${caller.uid}:${threadId}`, to)
     return {
@@ -101,8 +101,8 @@ export const addRoutes = (backend: Backend, projects: Projects) => {
     }
   })
 
-  post(backend, exportKnowledge, { limit: 2 * 1024 * 1024 }, async (asked, caller) => {
-    const { fromScope, fromThreadId, fromProjectId, toProjectId, docKeys } = asked
+  addRoute(backend, exportKnowledge, { limit: 2 * 1024 * 1024 }, async (request, caller) => {
+    const { fromScope, fromThreadId, fromProjectId, toProjectId, docKeys } = request
     const from =
       fromScope === 'project'
         ? await projects.baseOf(caller, fromProjectId ?? '')
@@ -111,13 +111,13 @@ export const addRoutes = (backend: Backend, projects: Projects) => {
     return copy(caller, from, to, docKeys)
   })
 
-  post(backend, transferKnowledge, {}, async ({ fromThreadId, toThreadId }, caller) => {
-    const own = (id: number) => `thread:${caller.uid}:${id}` as const
-    const { nodes, edges } = await copy(caller, own(fromThreadId), own(toThreadId))
+  addRoute(backend, transferKnowledge, {}, async ({ fromThreadId, toThreadId }, caller) => {
+    const threadBase = (id: number) => `thread:${caller.uid}:${id}` as const
+    const { nodes, edges } = await copy(caller, threadBase(fromThreadId), threadBase(toThreadId))
     return { nodes, edges }
   })
 
-  post(backend, queryKnowledge, { limit: 4 * 1024 * 1024 }, async ({ query, ...base }, caller) => {
+  addRoute(backend, queryKnowledge, { limit: 4 * 1024 * 1024 }, async ({ query, ...base }, caller) => {
     const { text } = await knowledgeFor(store, [await projects.reach(caller, base)], [query])
     return { texto: text }
   })

@@ -1,36 +1,36 @@
-import { setImmediate as breathe } from 'node:timers/promises'
+import { setImmediate as pause } from 'node:timers/promises'
 import type { KnowledgeHealth, KnowledgeStatus } from '../../common/knowledge'
 import type { Store } from '../store'
 import type { BaseOwner } from './documents'
 import { healthOf } from './graph'
 
 /** The status of a base includes its analyses only if all of them together have at most this many bytes. */
-const LIGHT = 1_000_000
+const MAX_ANALYSES_BYTES = 1_000_000
 /** Documents whose graphs are read at a time. */
-const STEP = 50
+const DOCUMENTS_AT_ONCE = 50
 
 const measure = async (store: Store, docs: number[]) => {
   const nodes = new Map<string, { id: string; type: string }>()
   const edges = new Map<string, { source: string; target: string }>()
-  for (let at = 0; at < docs.length; at += STEP) {
-    const some = docs.slice(at, at + STEP)
-    const within = `where doc in (${some.map(() => '?').join()}) order by doc`
+  for (let at = 0; at < docs.length; at += DOCUMENTS_AT_ONCE) {
+    const batch = docs.slice(at, at + DOCUMENTS_AT_ONCE)
+    const condition = `where doc in (${batch.map(() => '?').join()}) order by doc`
     const [concepts, relations] = await store.batch(
       [
-        [`select id, type from concepts ${within}`, some],
-        [`select source, target, relation from relations ${within}`, some],
+        [`select id, type from concepts ${condition}`, batch],
+        [`select source, target, relation from relations ${condition}`, batch],
       ],
       'read',
     )
     for (const { id, type } of concepts.rows) if (!nodes.has(id)) nodes.set(id, { id, type })
     for (const { source, target, relation } of relations.rows)
       edges.set(`${source}\n${target}\n${relation}`, { source, target })
-    await breathe()
+    await pause()
   }
   return healthOf([...nodes.values()], [...edges.values()])
 }
 
-interface Kept {
+interface StoredBase {
   id: number
   updated: number
   health: string | null
@@ -38,7 +38,7 @@ interface Kept {
   misses: number
 }
 
-const find = async (store: Store, owner: BaseOwner): Promise<Kept | undefined> => {
+const find = async (store: Store, owner: BaseOwner): Promise<StoredBase | undefined> => {
   const { rows } = await store.execute(
     'select id, updated_at as updated, health, hits, misses from knowledge_bases where owner = ?',
     [owner],
@@ -49,7 +49,7 @@ const find = async (store: Store, owner: BaseOwner): Promise<Kept | undefined> =
 /** The health of a base, which is measured once after each change and then stored. */
 export const healthOfBase = async (
   store: Store,
-  { id, updated, health }: Pick<Kept, 'id' | 'updated' | 'health'>,
+  { id, updated, health }: Pick<StoredBase, 'id' | 'updated' | 'health'>,
 ): Promise<KnowledgeHealth | null> => {
   if (health !== null) return JSON.parse(health)
   const { rows } = await store.execute('select id from knowledge_docs where ready and base = ?', [id])
@@ -82,7 +82,7 @@ export const statusOf = async (
   // The page asks for this whenever it shows a base, so the analyses are left out if they are too long.
   const { rows } = await store.execute(
     `with docs as (select * from knowledge_docs where ready and base = ?),
-      light as (select sum(octet_length(md) + octet_length(resumo)) <= ${LIGHT} as yes from docs)
+      light as (select sum(octet_length(md) + octet_length(resumo)) <= ${MAX_ANALYSES_BYTES} as yes from docs)
       select key, name, size, added_by as addedBy, date, iif(yes, md, '') as md, iif(yes, resumo, '') as resumo,
       resumo <> '' as learnt from docs, light order by date, id`,
     [base.id],

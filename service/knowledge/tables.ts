@@ -1,11 +1,11 @@
-import { setImmediate as breathe } from 'node:timers/promises'
+import { setImmediate as pause } from 'node:timers/promises'
 import type { Statement, Store } from '../store'
 
-/** The id of a passage is base × ROOM + n. So each base is a range of ids, by which the search index filters at no cost. */
-export const ROOM = 2 ** 26
+/** The id of a passage is base × IDS_PER_BASE + n, so each base is a range of ids, which the search index filters at no cost. */
+export const IDS_PER_BASE = 2 ** 26
 
 /** The first and the last id that a base's passages may have. */
-export const rangeOf = (base: number) => [base * ROOM, (base + 1) * ROOM - 1]
+export const rangeOf = (base: number) => [base * IDS_PER_BASE, (base + 1) * IDS_PER_BASE - 1]
 
 /**
  * Ids are never used again (`autoincrement`): what is still being written into a deleted base can't end up in another one.
@@ -21,7 +21,7 @@ const TABLES = {
     ready integer not null default 0`,
   knowledge_sizes: 'doc integer primary key, account text not null, size integer not null',
   passages: `id integer primary key, base integer not null, doc integer not null, heads text not null, text text not null,
-    words text not null, revised integer not null, check (id / ${ROOM} = base)`,
+    words text not null, revised integer not null, check (id / ${IDS_PER_BASE} = base)`,
 }
 const INDEXES = {
   knowledge_docs_unready: 'knowledge_docs (date) where not ready',
@@ -46,19 +46,19 @@ const OTHERS = [
 ]
 
 /** Passages deleted at a time: the database runs on the service's own thread, and blocks all requests meanwhile. */
-const STEP = 200
+const PASSAGES_AT_ONCE = 200
 
 /** Deletes all rows of a document that isn't ready. */
-export const erase = async (store: Store, doc: number) => {
-  const some = `select id from passages where doc = ? limit ${STEP}`
+export const deleteDocumentRows = async (store: Store, doc: number) => {
+  const batch = `select id from passages where doc = ? limit ${PASSAGES_AT_ONCE}`
   const remove = (where: string): Statement => [`delete from ${where}`, [doc]]
   for (;;) {
     const removed = await store.batch(
-      [remove(`passage_words where rowid in (${some})`), remove(`passages where id in (${some})`)],
+      [remove(`passage_words where rowid in (${batch})`), remove(`passages where id in (${batch})`)],
       'write',
     )
     if (!removed[1].rowsAffected) break
-    await breathe()
+    await pause()
   }
   await store.batch(
     [
@@ -72,13 +72,13 @@ export const erase = async (store: Store, doc: number) => {
 }
 
 /** Milliseconds after which a document that isn't ready must be left over from a service that has ended. */
-const LEFT_BEHIND = 60 * 60 * 1000
+const ABANDONED_MS = 60 * 60 * 1000
 
 export const openTables = async (store: Store) => {
   await store.makeTables(TABLES, INDEXES)
   await store.batch(OTHERS, 'write')
   const { rows } = await store.execute('select id from knowledge_docs where not ready and date < ?', [
-    Date.now() - LEFT_BEHIND,
+    Date.now() - ABANDONED_MS,
   ])
-  for (const { id } of rows) await erase(store, id)
+  for (const { id } of rows) await deleteDocumentRows(store, id)
 }

@@ -1,8 +1,8 @@
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, expect, test } from 'vitest'
-import { openOutside } from '../models/outside'
-import { readText } from './reading'
+import { openOutsideFetch } from '../models/outside-fetch'
+import { extractText } from './extract-text'
 import { fetchPage } from './web-page'
 
 const serve = async (answer: RequestListener) => {
@@ -28,13 +28,13 @@ const links = await serve(({ url }, response) => {
   const location = to[url as keyof typeof to]
   response.writeHead(location ? 302 : 404, location ? { location } : {}).end()
 })
-const outside = openOutside(true)
+const outside = openOutsideFetch(true)
 afterAll(() => outside.close())
 const { signal } = new AbortController()
-const fetched = (path: string) => fetchPage(outside, `http://127.0.0.1:${links}${path}`, signal)
+const fetchFrom = (path: string) => fetchPage(outside, `http://127.0.0.1:${links}${path}`, signal)
 
 test('follows a redirect to another host, and reads the article in its own encoding', async () => {
-  const { passages } = await readText({ name: 'visita.url', url: 'x', ...(await fetched('/visita')) }, signal)
+  const { passages } = await extractText({ name: 'visita.url', url: 'x', ...(await fetchFrom('/visita')) }, signal)
   expect(passages.map(({ heads }) => heads)).toEqual(['Visita', 'Visita › Horário'])
   expect(passages[0].text).toContain('O museu abre às quintas')
   expect(passages.map(({ text }) => text).join()).not.toContain('Loja')
@@ -46,7 +46,7 @@ test.each([
 ])('in a page nested %i levels deep, the text around the article is read too: %s', async (depth, isRead) => {
   const page = `${'<div>'.repeat(depth)}<div class="sidebar">Loja</div><h2>Horário</h2><p>${paragraph}</p>`
   const file = { name: 'a.url', url: 'x', type: 'text/html; charset=utf-8', bytes: new TextEncoder().encode(page) }
-  const { passages } = await readText(file, signal)
+  const { passages } = await extractText(file, signal)
   expect(passages.some(({ text }) => text.includes('Loja'))).toBe(isRead)
 })
 
@@ -55,5 +55,5 @@ test.each([
   ['/arquivo', /não pôde ser aberta/],
   ['/nada', /erro \(404\)/],
 ])('%s is refused', async (path, words) => {
-  await expect(fetched(path)).rejects.toThrow(words)
+  await expect(fetchFrom(path)).rejects.toThrow(words)
 })

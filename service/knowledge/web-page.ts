@@ -1,7 +1,7 @@
 import { Refusal } from '../api/refusal'
-import { type Outside, readBytes } from '../models/outside'
+import { type OutsideFetch, readBytes } from '../models/outside-fetch'
 
-const MOST_BYTES = 10 * 1024 * 1024
+const MAX_BYTES = 10 * 1024 * 1024
 
 const tooLarge = () => new Refusal(400, 'A página é grande demais: o limite é 10 MB.')
 
@@ -13,7 +13,7 @@ const HEADERS = {
 }
 
 /** Fetches the page or file at an address that a person typed. `outside` must reach public addresses only. */
-export const fetchPage = async (outside: Outside, address: string, signal: AbortSignal) => {
+export const fetchPage = async (outside: OutsideFetch, address: string, signal: AbortSignal) => {
   const url = URL.canParse(address) ? new URL(address) : null
   if (!url || !/^https?:$/.test(url.protocol) || url.username) {
     throw new Refusal(400, 'URL inválida. Cole um endereço http/https completo.')
@@ -26,7 +26,7 @@ export const fetchPage = async (outside: Outside, address: string, signal: Abort
       answer.destroy()
       throw new Refusal(400, 'A página respondeu com um erro ({status}).', { status })
     }
-    const bytes = await readBytes(answer, MOST_BYTES, tooLarge)
+    const bytes = await readBytes(answer, MAX_BYTES, tooLarge)
     return { bytes: new Uint8Array(bytes), type: answer.headers['content-type'] ?? '' }
   } catch (error) {
     // The errors of `outside` speak of a model API, which would puzzle people who typed the address of a page.

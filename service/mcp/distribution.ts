@@ -1,11 +1,16 @@
 import { isDeepStrictEqual } from 'node:util'
-import { ALLOWED_COMMANDS, type DistributedServer, type GivenServer, isAllowedCommand } from '../../common/mcp/servers'
+import {
+  ALLOWED_COMMANDS,
+  type DistributedServer,
+  isAllowedCommand,
+  type ReceivedServer,
+} from '../../common/mcp/servers'
 import { Refusal } from '../api/refusal'
 
 /** Checks a server before it is distributed: it needs either an allowed command, or an https address. */
-export const distributable = (server: DistributedServer): DistributedServer => {
+export const checkServer = (server: DistributedServer): DistributedServer => {
   const { nome, descricao, command, url } = server
-  const refuse = (text: string, more = {}) => new Refusal(400, text, { nome, ...more })
+  const refuse = (text: string, values = {}) => new Refusal(400, text, { nome, ...values })
   if (command && url) throw refuse('{nome}: use comando OU endereço, não os dois.')
   if (!command && !url) throw refuse('{nome}: falta um comando ou um endereço https://.')
   if (url) {
@@ -23,10 +28,14 @@ export const distributable = (server: DistributedServer): DistributedServer => {
 }
 
 /** Adds to each server of a new list when it was added. Earlier ones keep their time, even with a new description. */
-export const givenFrom = (servers: DistributedServer[], before: GivenServer[], now = Date.now()): GivenServer[] => {
-  const bare = (server: GivenServer) => ({ ...server, descricao: '', addedAt: undefined })
+export const withAddedAt = (
+  servers: DistributedServer[],
+  oldServers: ReceivedServer[],
+  now = Date.now(),
+): ReceivedServer[] => {
+  const comparable = (server: ReceivedServer) => ({ ...server, descricao: '', addedAt: undefined })
   return servers.map(server => {
-    const known = before.find(one => isDeepStrictEqual(bare(one), bare(server)))
-    return { ...server, addedAt: known ? known.addedAt : now }
+    const same = oldServers.find(one => isDeepStrictEqual(comparable(one), comparable(server)))
+    return { ...server, addedAt: same ? same.addedAt : now }
   })
 }

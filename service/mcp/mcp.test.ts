@@ -1,15 +1,15 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { startTrial } from '../models/kit'
+import { startTestService } from '../models/test-service'
 
-const { newPerson, folder, service } = await startTrial()
+const { newPerson, folder, service } = await startTestService()
 const boss = await newPerson('superadmin')
 const { organisations } = service.backend.access
-const ours = await organisations.create('Nós')
-const theirs = await organisations.create('Eles')
-const admin = await newPerson('orgadmin', ours)
-const ana = await newPerson('member', ours)
+const ownOrg = await organisations.create('Nós')
+const otherOrg = await organisations.create('Eles')
+const admin = await newPerson('orgadmin', ownOrg)
+const ana = await newPerson('member', ownOrg)
 const bruno = await newPerson()
 
 const cloud = { nome: 'notas', url: 'https://mcp.exemplo.com/mcp' }
@@ -22,12 +22,12 @@ test('people get the servers of the platform and of their own organisation', asy
     servers: [{ ...cloud, descricao: '', command: '', args: [], env: {} }],
   })
   await admin.call('/admin/mcp-set', { scope: 'org', servers: [local] })
-  await boss.call('/admin/mcp-set', { scope: 'org', orgId: theirs, servers: [{ ...cloud, nome: 'deles' }] })
+  await boss.call('/admin/mcp-set', { scope: 'org', orgId: otherOrg, servers: [{ ...cloud, nome: 'deles' }] })
   expect(await namesFor(ana)).toEqual(['notas', 'arquivos'])
   expect(await namesFor(bruno)).toEqual(['notas'])
-  expect((await admin.call('/admin/mcp-get')).body).toMatchObject({ org: [local], orgId: ours })
+  expect((await admin.call('/admin/mcp-get')).body).toMatchObject({ org: [local], orgId: ownOrg })
   expect((await boss.call('/admin/mcp-get')).body).toMatchObject({ org: [], orgId: null })
-  expect((await boss.call('/admin/mcp-get', { orgId: ours })).body).toMatchObject({ org: [local], orgId: ours })
+  expect((await boss.call('/admin/mcp-get', { orgId: ownOrg })).body).toMatchObject({ org: [local], orgId: ownOrg })
 })
 
 test('only allowed commands and https addresses are distributed, and only within one’s own organisation', async () => {
@@ -43,27 +43,27 @@ test('only allowed commands and https addresses are distributed, and only within
   }
   expect((await boss.call('/admin/mcp-set', { scope: 'org', servers: [] })).status).toBe(400)
   expect((await admin.call('/admin/mcp-set', { scope: 'global', servers: [] })).status).toBe(403)
-  expect((await admin.call('/admin/mcp-set', { scope: 'org', orgId: theirs, servers: [] })).status).toBe(403)
+  expect((await admin.call('/admin/mcp-set', { scope: 'org', orgId: otherOrg, servers: [] })).status).toBe(403)
   expect((await ana.call('/admin/mcp-get')).status).toBe(403)
   expect(await namesFor(ana)).toEqual(['notas', 'arquivos'])
 })
 
 test('a server that was removed or replaced counts as new when it comes back', async () => {
   const stranger = { ...cloud, url: 'https://mcp.outro.exemplo/mcp' }
-  const give = async (...servers: object[]) => {
+  const distribute = async (...servers: object[]) => {
     await boss.call('/admin/mcp-set', { scope: 'global', servers })
     const list: { nome: string; addedAt: number }[] = (await bruno.call('/me/mcp-list')).body.servers
     return list.find(({ nome }) => nome === cloud.nome)?.addedAt
   }
-  await give()
-  const first = await give(cloud)
+  await distribute()
+  const first = await distribute(cloud)
   expect(first).toBeGreaterThan(0)
   // The `addedAt` that a page sends is ignored.
-  expect(await give({ ...cloud, nome: 'outro' }, { ...cloud, descricao: 'Notas', addedAt: 1 })).toBe(first)
+  expect(await distribute({ ...cloud, nome: 'outro' }, { ...cloud, descricao: 'Notas', addedAt: 1 })).toBe(first)
   for (const between of [[], [stranger]]) {
-    const before = await give(cloud)
-    await give(...between)
-    expect(await give(cloud)).toBeGreaterThan(before!)
+    const before = await distribute(cloud)
+    await distribute(...between)
+    expect(await distribute(cloud)).toBeGreaterThan(before!)
   }
 })
 

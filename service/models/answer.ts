@@ -1,22 +1,22 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Readable } from 'node:stream'
 import type { Completion, Tool } from '../../common/completions'
-import { cutBy } from '../../common/cut'
-import { DONE, newRecords } from '../../common/records'
-import { newReader, type Piece, readWhole, wordsIn } from '../../common/reply'
+import { cutReasonOf } from '../../common/cut-reason'
+import { DONE, newRecordParser } from '../../common/record-parser'
+import { contentText, newPieceReader, type Piece, readResponseText } from '../../common/reply'
 import { withoutThoughts } from '../../common/thoughts'
 import { Refusal } from '../api/refusal'
-import { inPieces, isLong, rest } from '../breath'
 import { readJson } from '../json'
-import { answering } from '../memory'
-import { complaintOf, refusalByModel } from './complaint'
-import { letGo } from './message'
-import { brokenOff, nonsense, readText } from './outside'
+import { memoryShare } from '../memory'
+import { pause, runWithPauses, shouldPause } from '../pause'
+import { apiErrorOf, refusalByModel } from './api-errors'
+import { askApi, type ModelRequest } from './ask-api'
+import { freeMessages } from './message'
+import { brokenOff, notAConversation, readText } from './outside-fetch'
 import type { UsableApi } from './registry'
-import { type Ask, askApi } from './relay'
-import type { Answered } from './spending'
+import type { CountedAnswer } from './spending'
 
-export const STREAM = {
+export const STREAM_HEADERS = {
   'Content-Type': 'text/event-stream; charset=utf-8',
   'Cache-Control': 'no-store',
   // Keeps reverse proxies from buffering the stream.
@@ -24,18 +24,18 @@ export const STREAM = {
 }
 
 /** Milliseconds that an API has to close its response after the last record. */
-const LINGERING = 1000
+const CLOSE_TIMEOUT_MS = 1000
 
 /** Characters of a stream that are parsed in one go. */
-const SOME = 16 * 1024
+const PIECE_CHARS = 16 * 1024
 
 /** The format in which an answer is streamed. Agents and other programs get another one than chats. */
-export interface Form {
+export interface StreamFormat {
   /** The records for one piece of the answer. `said` is the API's own record of it. */
   piece(piece: Piece, said: Record<string, unknown>): object[]
   refusal(refusal: Refusal): object
   /** The record which says that the API takes no requests for the next `seconds`. */
-  rest?(seconds: number): object
+  waitRecord?(seconds: number): object
   /** The last record of a complete answer. */
   done: string
   /** Follows each record. */
@@ -43,69 +43,75 @@ export interface Form {
 }
 
 /** The page gets only the text, the thoughts, and the reason if the answer was cut short. */
-export const forPage: Form = {
-  piece({ thoughts, text, end }) {
-    const tell = (delta: object, end?: object) => ({ choices: [{ delta, ...end }] })
-    const cut = cutBy(end)
+export const pageFormat: StreamFormat = {
+  piece({ thoughts, text, finishReason }) {
+    const recordOf = (delta: object, end?: object) => ({ choices: [{ delta, ...end }] })
+    const cut = cutReasonOf(finishReason)
     return [
-      ...(thoughts ? [tell({ reasoning_content: thoughts })] : []),
-      ...(text ? [tell({ content: text })] : []),
-      ...(cut ? [tell({}, { finish_reason: cut })] : []),
+      ...(thoughts ? [recordOf({ reasoning_content: thoughts })] : []),
+      ...(text ? [recordOf({ content: text })] : []),
+      ...(cut ? [recordOf({}, { finish_reason: cut })] : []),
     ]
   },
   refusal: ({ refused }) => refused,
-  rest: velmora_rest => ({ velmora_rest }),
+  waitRecord: velmora_rest => ({ velmora_rest }),
   done: DONE,
   end: '\n',
 }
 
 /** Writes into the stream for how many seconds its API takes no requests. */
-const tellRest =
-  (page: ServerResponse, { rest, end }: Form) =>
+const writeWait =
+  (page: ServerResponse, { waitRecord, end }: StreamFormat) =>
   (seconds: number) => {
-    if (!page.headersSent) page.writeHead(200, STREAM)
-    if (rest) page.write(`data: ${JSON.stringify(rest(seconds))}${end}`)
+    if (!page.headersSent) page.writeHead(200, STREAM_HEADERS)
+    if (waitRecord) page.write(`data: ${JSON.stringify(waitRecord(seconds))}${end}`)
   }
 
 /** Reads a complete answer. Throws a `Refusal` if it is an error, no answer of a model, or broken off. */
 export const readCompletion = async (answer: IncomingMessage, key?: string, tools?: Tool[]): Promise<Completion> => {
   const text = await readText(answer)
   if (!text) throw brokenOff()
-  const { completion, complaint } = await inPieces(readWhole(text, readJson))
-  if (complaint) throw refusalByModel(400, complaintOf(complaint, key), { tools })
-  if (!completion?.choices) throw nonsense()
+  const { completion, complaint } = await runWithPauses(readResponseText(text, readJson))
+  if (complaint) throw refusalByModel(400, apiErrorOf(complaint, key), { tools })
+  if (!completion?.choices) throw notAConversation()
   return completion
 }
 
 /** Asks an API for an answer in one piece. */
-export const askWhole = async (api: UsableApi, ask: Ask, signal?: AbortSignal) =>
+export const askForCompletion = async (api: UsableApi, ask: ModelRequest, signal?: AbortSignal) =>
   readCompletion(await askApi(api, ask, { signal }), api.key, ask.tools)
 
 /** Where an answer is streamed to. */
-export interface Listener {
+export interface StreamTarget {
   page: ServerResponse
-  form: Form
+  form: StreamFormat
   /** Records of the service itself that go before the answer, such as the sources that it draws on. */
   ahead?: (object | undefined)[]
 }
 
-/** Like `askWhole`, but empties `ask.messages` once the API has them. With `to`, streams the answer there as it comes. */
-export const answerOnce = async (api: UsableApi, ask: Ask, signal: AbortSignal, to?: Listener): Promise<Answered> => {
-  const rests = to && tellRest(to.page, to.form)
-  const unseen = () => to?.ahead?.push({ velmora_unseen: true })
-  const answer = await askApi(api, { ...ask, stream: !!to }, { signal, rests, unseen })
-  letGo(ask.messages)
-  return to ? passOn(answer, to.page, api.key, to.ahead, to.form) : readCompletion(answer, api.key, ask.tools)
+/** Like `askForCompletion`, but empties `ask.messages` once the API has them. With `to`, streams the answer there as it comes. */
+export const askAndRelay = async (
+  api: UsableApi,
+  ask: ModelRequest,
+  signal: AbortSignal,
+  to?: StreamTarget,
+): Promise<CountedAnswer> => {
+  const onRateLimit = to && writeWait(to.page, to.form)
+  const onPicturesRefused = () => to?.ahead?.push({ velmora_unseen: true })
+  const answer = await askApi(api, { ...ask, stream: !!to }, { signal, onRateLimit, onPicturesRefused })
+  freeMessages(ask.messages)
+  return to ? relayStream(answer, to.page, api.key, to.ahead, to.form) : readCompletion(answer, api.key, ask.tools)
 }
 
 /** The text of a complete answer, without the thoughts that some models write in front of it. */
-export const saidIn = ({ choices }: Completion): string => withoutThoughts(wordsIn(choices?.[0]?.message?.content))
+export const answerText = ({ choices }: Completion): string =>
+  withoutThoughts(contentText(choices?.[0]?.message?.content))
 
 /** Rewrites an API's stream in another format, chunk by chunk. */
-const newTranslation = (form: Form, key?: string) => {
-  const share = answering.getStore()
-  const records = newRecords(readJson)
-  const read = newReader()
+const newStreamConverter = (form: StreamFormat, key?: string) => {
+  const share = memoryShare.getStore()
+  const records = newRecordParser(readJson)
+  const readPiece = newPieceReader()
   let spoke = false
   let ended = false
   let isDone = false
@@ -114,47 +120,47 @@ const newTranslation = (form: Form, key?: string) => {
   let usage: Completion['usage']
   const translate = (record: unknown) => {
     if (record === DONE) isDone = true
-    const piece = read(record)
+    const piece = readPiece(record)
     if (!piece) return ''
-    if (piece.isComplaint) throw refusalByModel(400, complaintOf(record, key))
+    if (piece.isError) throw refusalByModel(400, apiErrorOf(record, key))
     // Some APIs report the usage once, at the end, and some report the total so far with each piece.
     usage = piece.usage ?? usage
-    spoke ||= piece.isSpoken
-    ended ||= !!piece.end
+    spoke ||= piece.isFromModel
+    ended ||= !!piece.finishReason
     calls ||= piece.calls.length > 0
-    const given = piece.calls.map(call => call.function.arguments)
-    bytes += Buffer.byteLength([piece.thoughts, piece.text, ...given].join(''))
+    const callArguments = piece.calls.map(call => call.function.arguments)
+    bytes += Buffer.byteLength([piece.thoughts, piece.text, ...callArguments].join(''))
     return form
       .piece(piece, record as Record<string, unknown>)
       .map(one => `data: ${JSON.stringify(one)}${form.end}`)
       .join('')
   }
   /** Writes records in the new format. If one of them is an error, writes what came before it and throws. */
-  const pass = (given: unknown[], write: (text: string) => void) => {
+  const writeRecords = (newRecords: unknown[], write: (text: string) => void) => {
     let text = ''
     try {
-      for (const record of given) if (!isDone) text += translate(record)
+      for (const record of newRecords) if (!isDone) text += translate(record)
     } finally {
       write(text)
     }
   }
   return {
     take(chunk: string, write: (text: string) => void) {
-      const before = records.waiting()
-      const given = records.add(chunk)
-      share?.hold(records.waiting() - before)
-      if (records.waiting() > 4 * 1024 * 1024) throw nonsense()
-      pass(given, write)
+      const waitingBefore = records.waiting()
+      const newRecords = records.add(chunk)
+      share?.hold(records.waiting() - waitingBefore)
+      if (records.waiting() > 4 * 1024 * 1024) throw notAConversation()
+      writeRecords(newRecords, write)
     },
     /** Takes the rest once the API has closed the stream. */
-    end: (write: (text: string) => void) => pass(records.end(), write),
+    end: (write: (text: string) => void) => writeRecords(records.end(), write),
     spoke: () => spoke,
     /** Whether the last record has come. The connection may still be open. */
     isDone: () => isDone,
     /** Whether the API said that the answer is complete. The connection may still break after that. */
     complete: () => ended || isDone,
     /** The size of the answer so far, and the API's own count of tokens. */
-    taken: (): Answered => ({ bytes, goesOn: calls || !(ended || isDone), usage }),
+    taken: (): CountedAnswer => ({ bytes, goesOn: calls || !(ended || isDone), usage }),
   }
 }
 
@@ -163,18 +169,18 @@ const newTranslation = (form: Form, key?: string) => {
  * API fails before the first word; a later failure becomes the last record, so that the page keeps what it has. Resolves to
  * the size of the answer, also if it was broken off.
  */
-export const passOn = (
+export const relayStream = (
   answer: Readable,
   page: ServerResponse,
   key?: string,
   ahead: (object | undefined)[] = [],
-  form = forPage,
+  form = pageFormat,
 ) =>
-  new Promise<Answered>((done, fail) => {
-    const { take, end, spoke, isDone, complete, taken } = newTranslation(form, key)
+  new Promise<CountedAnswer>((done, fail) => {
+    const { take, end, spoke, isDone, complete, taken } = newStreamConverter(form, key)
     const write = (text: string) => {
       if (!text) return
-      if (!page.headersSent) page.writeHead(200, STREAM)
+      if (!page.headersSent) page.writeHead(200, STREAM_HEADERS)
       for (const record of ahead.splice(0)) if (record) page.write(`data: ${JSON.stringify(record)}\n`)
       page.write(text)
     }
@@ -190,12 +196,12 @@ export const passOn = (
     }
     const finish = () => {
       if (isOver) return
-      if (!spoke()) return breakOff(taking ? nonsense() : brokenOff())
+      if (!spoke()) return breakOff(taking ? notAConversation() : brokenOff())
       isOver = true
       write(`data: ${form.done}${form.end}`)
       page.end()
     }
-    const step = (work: () => void) => {
+    const attempt = (work: () => void) => {
       // After a failure, text that had already been read still arrives.
       if (isOver) return
       try {
@@ -205,13 +211,13 @@ export const passOn = (
       }
       if (isDone()) finish()
     }
-    const share = answering.getStore()
+    const share = memoryShare.getStore()
     let taking: Promise<void> | undefined
     /** Lets other requests be served in between: an API may send endless lines without any content. */
     const takeAll = async (piece: string) => {
-      for (let at = 0; at < piece.length; at += SOME) {
-        if (isLong()) await rest()
-        step(() => take(piece.slice(at, at + SOME), write))
+      for (let at = 0; at < piece.length; at += PIECE_CHARS) {
+        if (shouldPause()) await pause()
+        attempt(() => take(piece.slice(at, at + PIECE_CHARS), write))
       }
     }
     /** `read` emits all that has come meanwhile as one piece, in however many parts it came. */
@@ -221,27 +227,27 @@ export const passOn = (
     answer.setEncoding('utf8')
     answer.on('data', async (piece: string) => {
       answer.pause()
-      taking = answering.run(share!, () => takeAll(piece))
+      taking = memoryShare.run(share!, () => takeAll(piece))
       await taking
       if (page.writableNeedDrain) page.once('drain', readOn)
       else setImmediate(readOn)
     })
     answer.once('end', async () => {
       await taking
-      step(() => end(write))
+      attempt(() => end(write))
       finish()
     })
     answer.on('error', async error => {
       // What came before the connection broke is still in the buffer.
-      const left = answer.read() ?? ''
+      const buffered = answer.read() ?? ''
       await taking
-      step(() => take(left, write))
+      attempt(() => take(buffered, write))
       if (complete()) finish()
       else breakOff(error)
     })
     page.once('close', () => {
       // If the API ends the response itself, the next request can reuse the connection.
-      if (isDone()) setTimeout(() => answer.destroy(), LINGERING).unref()
+      if (isDone()) setTimeout(() => answer.destroy(), CLOSE_TIMEOUT_MS).unref()
       else answer.destroy()
       done(taken())
     })

@@ -1,8 +1,8 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, expect, test, vi } from 'vitest'
-import { type Asked, says, startScriptedApi } from '../../journeys/scripted-api'
-import { startTrial } from './kit'
+import { type ScriptedRequest, says, startScriptedApi } from '../../journeys/scripted-api'
+import { startTestService } from './test-service'
 
 const KEY = 'sk-chave-do-teste-0123456789'
 const api = await startScriptedApi()
@@ -17,7 +17,7 @@ const hasty = createServer((_, response) => {
 await new Promise<void>(done => hasty.listen(0, '127.0.0.1', done))
 afterAll(() => hasty.close())
 
-const { newPerson } = await startTrial({
+const { newPerson } = await startTestService({
   MODEL_SILENCE_SECONDS: '1.5',
   MODEL_API_COMUM: setup(),
   MODEL_API_SEEK: setup({ thinking: 'deepseek' }),
@@ -50,9 +50,9 @@ const deltas = (text: string) =>
     .map(line => JSON.parse(line.slice(6)).choices[0].delta)
 
 test('a stream arrives piece by piece in the form that the page reads', async () => {
-  let told!: Asked
+  let request!: ScriptedRequest
   api.answer = asked => {
-    told = asked
+    request = asked
     asked.think('Penso… ')
     asked.raw(': keep-alive\n\ndata:{"choices":[{"delta":{"reasoning":"mais"}}]}\r\n\r\ndata: {"choices":[{"del')
     setTimeout(() => asked.raw('ta":{"content":"Olá, "}}]}\n\n'), 20)
@@ -67,9 +67,9 @@ test('a stream arrives piece by piece in the form that the page reads', async ()
     return !done
   }
   while (!text.includes('Olá')) await readMore()
-  told.say('Ana 👋')
+  request.say('Ana 👋')
   while (!text.includes('👋')) await readMore()
-  told.end()
+  request.end()
   while (await readMore());
   expect(deltas(text)).toEqual([
     { reasoning_content: 'Penso… ' },
@@ -78,22 +78,22 @@ test('a stream arrives piece by piece in the form that the page reads', async ()
     { content: 'Ana 👋' },
   ])
   expect(text.endsWith('\ndata: [DONE]\n')).toBe(true)
-  expect(told.headers.authorization).toBe(`Bearer ${KEY}`)
+  expect(request.headers.authorization).toBe(`Bearer ${KEY}`)
 })
 
 test('the stream is kept alive while a model thinks, and a late error still arrives', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
-  let told: Asked | undefined
+  let request: ScriptedRequest | undefined
   api.answer = asked => {
-    told = asked
+    request = asked
   }
   const asking = ana.post('/chat', ask)
-  await vi.waitUntil(() => told)
+  await vi.waitUntil(() => request)
   vi.advanceTimersByTime(10_000)
   const answer = await asking
   vi.useRealTimers()
   expect(answer.status).toBe(200)
-  told!.refuse(429, {})
+  request!.refuse(429, {})
   expect(await answer.text()).toMatch(/^\n+data: \{"error":"Esta API recebeu pedidos demais/)
 })
 
@@ -101,7 +101,7 @@ test('the depth of thinking is sent in the fields of each vendor', async () => {
   api.answer = says('ok')
   const sent = async (changes: object) => {
     await (await ana.post('/chat', { ...ask, ...changes })).text()
-    const { messages, stream, stream_options, model, temperature, ...fields } = api.asked.at(-1)!.body
+    const { messages, stream, stream_options, model, temperature, ...fields } = api.requests.at(-1)!.body
     expect({ messages, stream, stream_options, model, temperature }).toEqual({
       messages: ask.messages,
       stream: true,
@@ -130,13 +130,13 @@ test('what a model refuses in a request is left out on a second try, and in late
     if (messages.at(-1)!.role === 'system') return asked.refuse(400, { message: 'Expected last role User' })
     return says('Pronto')(asked)
   }
-  const before = api.asked.length
+  const before = api.requests.length
   for (let time = 0; time < 2; time++) {
     const text = await (await ana.post('/chat', { ...ask, model: 'modelo-b' })).text()
     expect(deltas(text)).toEqual([{ content: 'Pronto' }])
   }
-  expect(api.asked.length - before).toBe(4)
-  expect(api.asked.at(-1)!.body.messages).toEqual([
+  expect(api.requests.length - before).toBe(4)
+  expect(api.requests.at(-1)!.body.messages).toEqual([
     { role: 'system', content: 'Seja breve.' },
     { role: 'user', content: 'Olá\n\nResponda em português.' },
   ])
@@ -168,7 +168,7 @@ test('half an emoji, left where a long text was cut, is replaced before it reach
   api.answer = says('ok')
   const content = 'Fim \ud83d\ud83d 👋 \\ud83d \\\\ud83d \\\ud83d'
   await (await ana.post('/chat', { ...ask, messages: [{ role: 'user', content }] })).text()
-  expect(api.asked.at(-1)!.question).toBe('Fim \ufffd\ufffd 👋 \\ud83d \\\\ud83d \\\ufffd')
+  expect(api.requests.at(-1)!.question).toBe('Fim \ufffd\ufffd 👋 \\ud83d \\\\ud83d \\\ufffd')
 })
 
 test('a model that can’t search the web answers without a search', async () => {
@@ -188,13 +188,13 @@ test('a question with a picture is answered in one piece', async () => {
   ]
   const { body } = await ana.call('/chat', { provider: 'comum', messages: [{ role: 'user', content }] })
   expect(body.choices[0].message.content).toBe('Um gato.')
-  expect(api.asked.at(-1)!.body).toMatchObject({ model: 'modelo-a', stream: false, messages: [{ content }] })
+  expect(api.requests.at(-1)!.body).toMatchObject({ model: 'modelo-a', stream: false, messages: [{ content }] })
 })
 
 test('when the page disconnects, the request to the API is aborted', async () => {
   for (const speaksFirst of [true, false]) {
     const page = new AbortController()
-    const asked = new Promise<Asked>(done => {
+    const asked = new Promise<ScriptedRequest>(done => {
       api.answer = one => {
         if (speaksFirst) one.say('Era uma vez')
         done(one)
@@ -211,7 +211,7 @@ test('when the page disconnects, the request to the API is aborted', async () =>
 const DONE = 'data: [DONE]\n'
 const ending = (reason: string) => `data: {"choices":[{"delta":{},"finish_reason":"${reason}"}]}\n${DONE}`
 
-test.each<[string, string, string | RegExp, (asked: Asked) => void]>([
+test.each<[string, string, string | RegExp, (asked: ScriptedRequest) => void]>([
   [
     'the connection breaks',
     'comum',
@@ -289,7 +289,7 @@ test('works with a vendor that has one depth of thinking, thoughts within the co
   })
 })
 
-test.each<[string, number, RegExp, (asked: Asked) => void]>([
+test.each<[string, number, RegExp, (asked: ScriptedRequest) => void]>([
   ['a refused key', 424, /recusou a chave/, asked => asked.refuse(401, { error: { message: `Bad key ${KEY}` } })],
   [
     'a forbidden question',
@@ -348,9 +348,9 @@ test.each<[string, number, RegExp, (asked: Asked) => void]>([
 ])('%s leads to an error that helps people', async (_, status, words, answer) => {
   api.answer = answer
   for (const stream of [true, false]) {
-    const told = await ana.call('/chat', { ...ask, stream })
-    expect(told).toMatchObject({ status, body: { error: expect.stringMatching(words) } })
-    expect(told.body.error).not.toContain(KEY)
+    const refusal = await ana.call('/chat', { ...ask, stream })
+    expect(refusal).toMatchObject({ status, body: { error: expect.stringMatching(words) } })
+    expect(refusal.body.error).not.toContain(KEY)
   }
 })
 

@@ -3,7 +3,7 @@ import type { Store } from '../store'
 import type { Owner } from './registry'
 
 /** The chosen model, if this API is the chosen one and still has it, or else the API's default. */
-export const modelFor = ({ id, models, defaultModel }: ModelProvider, choice?: AiModeChoice) =>
+export const chosenModel = ({ id, models, defaultModel }: ModelProvider, choice?: AiModeChoice) =>
   choice?.p === id && models.includes(choice.m) ? choice.m : defaultModel || models[0]
 
 export const openChoices = async (store: Store) => {

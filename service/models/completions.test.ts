@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { pause } from '../../common/pause'
+import { delay } from '../../common/delay'
 import { startScriptedApi } from '../../journeys/scripted-api'
-import { startTrial, turnIn } from './kit'
+import { readStreamedTurn, startTestService } from './test-service'
 
 const api = await startScriptedApi()
-const { newPerson } = await startTrial({
+const { newPerson } = await startTestService({
   MODEL_SILENCE_SECONDS: '1',
   MODEL_API_AGENTE: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: api.models }),
 })
@@ -34,22 +34,22 @@ test('tool calls arrive complete, and go back to the model unchanged', async () 
     }
     asked.refuse(200, { choices: [{ message: called, finish_reason: 'tool_calls' }], usage: { total_tokens: 9 } })
   }
-  expect(await turnIn(await ana.post('/v1/chat/agent-completions', ask))).toEqual({
+  expect(await readStreamedTurn(await ana.post('/v1/chat/agent-completions', ask))).toEqual({
     choices: [{ message: { ...called, content: '' }, finish_reason: 'tool_calls' }],
     usage: { total_tokens: 9 },
   })
-  expect(api.asked.at(-1)!.body).toMatchObject({ stream: true, tools: ask.tools, messages: ask.messages })
+  expect(api.requests.at(-1)!.body).toMatchObject({ stream: true, tools: ask.tools, messages: ask.messages })
 })
 
 test('a model may write for longer than it may be silent, and a silent one times out', async () => {
   api.answer = async asked => {
     for (const word of ['Um, ', 'dois, ', 'três.']) {
       asked.say(word)
-      await pause(500)
+      await delay(500)
     }
     asked.end()
   }
-  const turn = await turnIn(await ana.post('/v1/chat/agent-completions', ask))
+  const turn = await readStreamedTurn(await ana.post('/v1/chat/agent-completions', ask))
   expect(turn!.choices![0].message!.content).toBe('Um, dois, três.')
   api.answer = () => {}
   expect(await ana.call('/v1/chat/agent-completions', ask)).toMatchObject({
@@ -60,7 +60,7 @@ test('a model may write for longer than it may be silent, and a silent one times
 
 test('an API that reports no tokens works too', async () => {
   api.answer = asked => asked.refuse(200, { choices: [{ message: called, finish_reason: 'tool_calls' }] })
-  expect((await turnIn(await ana.post('/v1/chat/agent-completions', ask)))?.choices).toHaveLength(1)
+  expect((await readStreamedTurn(await ana.post('/v1/chat/agent-completions', ask)))?.choices).toHaveLength(1)
 })
 
 test.each([

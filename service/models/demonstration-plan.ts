@@ -64,9 +64,9 @@ export const wantsPlan = (messages: ModelMessage[]) =>
   messages.some(message => message.role === 'system' && textOf(message).includes('MODO ESTRUTURA'))
 
 /** A plan, as the JSON that the page reads. If the request names a branch of the previous plan, the new one goes into that. */
-export const planFor = (words: typeof PLANS.pt, subject: string, asked: string, instructions: ModelMessage[]) => {
+export const planFor = (words: typeof PLANS.pt, subject: string, prompt: string, instructions: ModelMessage[]) => {
   const fill = (text: string) => text.replaceAll('{subject}', subject)
-  const known = instructions.flatMap(
+  const knownBranches = instructions.flatMap(
     message =>
       textOf(message)
         .match(/^Temas\/ramos já mapeados: (.+)\.$/m)?.[1]
@@ -74,7 +74,7 @@ export const planFor = (words: typeof PLANS.pt, subject: string, asked: string, 
   )
   return JSON.stringify({
     resumo: fill(words.approach),
-    tema: known.find(name => asked.toLowerCase().includes(name.toLowerCase())) ?? '',
+    tema: knownBranches.find(name => prompt.toLowerCase().includes(name.toLowerCase())) ?? '',
     ramos: words.branches.map(([nome, detalhe]) => ({ nome, detalhe: fill(detalhe) })),
     perguntas: words.questions,
     passos: words.steps,

@@ -2,13 +2,13 @@ import type { Completion, Tool } from '../../common/completions'
 import { jsonIn } from '../../common/json'
 import { beginning } from '../../common/text'
 import { readJson } from '../json'
-import { withoutData } from './message'
+import { withoutPageData } from './message'
 
 /**
  * What the demonstration model says when it may call tools. `{tools}` are their names, `{script}` shows how several are
  * called, `{results}` is what they returned.
  */
-export const TOOLS = {
+export const TOOL_REPLIES = {
   pt: {
     unused:
       'Sou o **modelo de demonstração**, que trabalha por regras. Escreva o nome de uma ferramenta no seu pedido e eu proponho a chamada. Estas estão online:\n\n{tools}\n\nPara vários passos, escreva uma chamada por linha, com os argumentos em JSON:\n\n{script}',
@@ -40,7 +40,7 @@ export const TOOLS = {
 const ownName = ({ function: { name } }: Tool) => name.replace(/^.*?__/, '')
 
 /** The most tools, arguments and results that are read: more would block other requests. */
-const MOST = 100
+const MAX_ITEMS = 100
 
 interface Property {
   type?: unknown
@@ -48,25 +48,25 @@ interface Property {
 }
 
 /** The arguments for a call: the JSON in the request, or else the required ones, made from the request's words. */
-const argumentsFor = ({ function: { parameters } }: Tool, asked: string): unknown => {
-  const given = jsonIn(asked)
-  if (given) return given
+const argumentsFor = ({ function: { parameters } }: Tool, prompt: string): unknown => {
+  const json = jsonIn(prompt)
+  if (json) return json
   const { properties, required } = (parameters ?? {}) as { properties?: Record<string, Property>; required?: unknown }
-  const quoted = asked.match(/["“«]([^"“«”»]+)["”»]/)?.[1] ?? asked
-  const fitting = ({ type, enum: values }: Property = {}) => {
+  const quoted = prompt.match(/["“«]([^"“«”»]+)["”»]/)?.[1] ?? prompt
+  const valueFor = ({ type, enum: values }: Property = {}) => {
     if (Array.isArray(values) && values.length) return values[0]
-    if (type === 'number' || type === 'integer') return Number(asked.match(/\d+/)?.[0] ?? 1)
+    if (type === 'number' || type === 'integer') return Number(prompt.match(/\d+/)?.[0] ?? 1)
     if (type === 'boolean') return true
     if (type === 'array') return []
     return type === 'object' ? {} : beginning(quoted, 1000)
   }
-  const needed = Array.isArray(required) ? required.slice(0, MOST).map(String) : []
-  return Object.fromEntries(needed.map(name => [name, fitting(properties?.[name])]))
+  const names = Array.isArray(required) ? required.slice(0, MAX_ITEMS).map(String) : []
+  return Object.fromEntries(names.map(name => [name, valueFor(properties?.[name])]))
 }
 
 const exampleOf = (tool: Tool) => `${ownName(tool)} ${JSON.stringify(argumentsFor(tool, '…'))}`
 
-const SHOWN = 2000
+const MAX_RESULT_CHARS = 2000
 
 interface Call {
   name: string
@@ -74,37 +74,37 @@ interface Call {
 }
 
 /** The calls that a request lists, one a line: the tool's name, then the arguments as JSON. */
-const scriptIn = (asked: string, tools: Tool[]): Call[] =>
-  asked.split('\n').flatMap(line => {
-    const begin = line.search(/\s\{/)
-    const words = line.slice(0, Math.max(0, begin)).split(/[^\w-]+/)
+const scriptIn = (prompt: string, tools: Tool[]): Call[] =>
+  prompt.split('\n').flatMap(line => {
+    const jsonStart = line.search(/\s\{/)
+    const words = line.slice(0, Math.max(0, jsonStart)).split(/[^\w-]+/)
     const name = words.findLast(word => /\w/.test(word)) ?? ''
-    const written = line.slice(begin + 1, line.lastIndexOf('}') + 1)
+    const json = line.slice(jsonStart + 1, line.lastIndexOf('}') + 1)
     const tool = tools.find(tool => [ownName(tool), tool.function.name].includes(name))
-    return tool && readJson(written) ? [{ name: tool.function.name, arguments: written }] : []
+    return tool && readJson(json) ? [{ name: tool.function.name, arguments: json }] : []
   })
 
 /** Makes the calls that a request lists, one by one, or calls all tools that it names at once. Then shows the results. */
 export const demonstrateTools = (
-  { unused, used }: typeof TOOLS.pt,
+  { unused, used }: typeof TOOL_REPLIES.pt,
   closing: string,
   messages: { role: string; content: string }[],
   offered: Tool[],
 ): Completion => {
-  const tools = offered.slice(0, MOST)
+  const tools = offered.slice(0, MAX_ITEMS)
   const last = messages.findLastIndex(({ role }) => role === 'user')
-  const asked = beginning(withoutData(messages[last]?.content ?? ''), 20_000)
+  const prompt = beginning(withoutPageData(messages[last]?.content ?? ''), 20_000)
   const results = messages
     .slice(last + 1)
     .filter(({ role }) => role === 'tool')
-    .slice(0, MOST)
-  const named = (): Call[] =>
+    .slice(0, MAX_ITEMS)
+  const callsByName = (): Call[] =>
     tools
-      .filter(tool => ownName(tool) && asked.includes(ownName(tool)))
-      .map(tool => ({ name: tool.function.name, arguments: JSON.stringify(argumentsFor(tool, asked)) }))
-  const script = scriptIn(asked, tools)
-  const done = results.length
-  const calls = script.length ? script.slice(done, done + 1) : done ? [] : named()
+      .filter(tool => ownName(tool) && prompt.includes(ownName(tool)))
+      .map(tool => ({ name: tool.function.name, arguments: JSON.stringify(argumentsFor(tool, prompt)) }))
+  const script = scriptIn(prompt, tools)
+  const doneCount = results.length
+  const calls = script.length ? script.slice(doneCount, doneCount + 1) : doneCount ? [] : callsByName()
   const inTokens = (length: number) => Math.ceil(length / 4)
   const prompt_tokens = inTokens(messages.reduce((sum, { content }) => sum + content.length, 0))
   const answer = (message: { content: string; tool_calls?: object[] }, finish_reason: string): Completion => {
@@ -115,10 +115,14 @@ export const demonstrateTools = (
     }
   }
   if (calls.length) {
-    const tool_calls = calls.map((call, at) => ({ id: `call_${last}_${done + at}`, type: 'function', function: call }))
+    const tool_calls = calls.map((call, at) => ({
+      id: `call_${last}_${doneCount + at}`,
+      type: 'function',
+      function: call,
+    }))
     return answer({ content: '', tool_calls }, 'tool_calls')
   }
-  const quoted = (text: string) => `\`\`\`text\n${beginning(text, SHOWN).replaceAll('```', "'''")}\n\`\`\``
+  const quoted = (text: string) => `\`\`\`text\n${beginning(text, MAX_RESULT_CHARS).replaceAll('```', "'''")}\n\`\`\``
   const content = results.length
     ? used.replace('{results}', () => results.map(({ content }) => quoted(content)).join('\n\n'))
     : unused

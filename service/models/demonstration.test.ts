@@ -4,7 +4,7 @@ import { i18nAiDirective } from '../../page/chat/reply-language'
 import { state } from '../../page/kernel/state'
 import { ESTRUTURA_DIRECTIVE } from '../../page/structure/directives'
 import { parseEstruturaJson } from '../../page/structure/parse'
-import { demonstrate, demonstrateTurn, demonstrateWhole } from './demonstration'
+import { demonstrate, demonstrateSideJob, demonstrateTurn } from './demonstration'
 
 test.each([
   ['pt', 'não uma IA', 'Adicionar API'],
@@ -39,7 +39,7 @@ test('a prompt as long as a book is answered at once', () => {
   const content = 'titulo '.repeat(100_000)
   const { answer } = demonstrate([{ role: 'user', content }])
   expect(answer).toContain('| 100000 |')
-  expect(demonstrateWhole([{ role: 'user', content }])).toBe(answer)
+  expect(demonstrateSideJob([{ role: 'user', content }])).toBe(answer)
 })
 
 test('endless repetitions in a prompt don’t block the service', () => {
@@ -48,27 +48,27 @@ test('endless repetitions in a prompt don’t block the service', () => {
   expect(dashes.choices![0].finish_reason).toBe('stop')
   const request = `{"titulo": "…"}\nA pessoa pediu: "para ${'.'.repeat(1_000_000)}x"\n`
   const content = request + 'RESUMO ANTERIOR:\n'.repeat(50_000)
-  expect(JSON.parse(demonstrateWhole([{ role: 'user', content }]))).toHaveProperty('titulo')
+  expect(JSON.parse(demonstrateSideJob([{ role: 'user', content }]))).toHaveProperty('titulo')
 })
 
 test('prompts for titles, ideas and summaries get the format that they ask for', () => {
-  const whole = (content: string) => demonstrateWhole([{ role: 'user', content }])
+  const answerTo = (content: string) => demonstrateSideJob([{ role: 'user', content }])
   const talk = 'Usuário: Planejar a viagem para Lisboa. Em maio.\nAssistente: Claro\nUsuário: E o hotel?'
   const names = `Responda com JSON:\n${'{"titulo": "curto", "descricao": "uma frase", "tags": ["tag"]}'}\n\n${talk}`
-  expect(JSON.parse(whole(names))).toEqual({
+  expect(JSON.parse(answerTo(names))).toEqual({
     titulo: 'Planejar a viagem para Lisboa',
     descricao: 'Planejar a viagem para Lisboa; E o hotel',
     tags: ['planejar', 'viagem', 'lisboa'],
   })
-  expect(JSON.parse(whole(`A pessoa pediu: "renomeie esta conversa para Férias"\n\n${names}`)).titulo).toBe('Férias')
-  expect(JSON.parse(whole(`[{"titulo": "curto", "descricao": "uma frase", "prompt": "o texto"}]\n${talk}`))[0]).toEqual(
-    {
-      titulo: expect.any(String),
-      descricao: expect.any(String),
-      prompt: expect.any(String),
-    },
-  )
-  expect(whole(`RESUMO ANTERIOR:\n- Férias\n\nTURNOS NOVOS A INCORPORAR:\n${talk}`)).toBe(
+  expect(JSON.parse(answerTo(`A pessoa pediu: "renomeie esta conversa para Férias"\n\n${names}`)).titulo).toBe('Férias')
+  expect(
+    JSON.parse(answerTo(`[{"titulo": "curto", "descricao": "uma frase", "prompt": "o texto"}]\n${talk}`))[0],
+  ).toEqual({
+    titulo: expect.any(String),
+    descricao: expect.any(String),
+    prompt: expect.any(String),
+  })
+  expect(answerTo(`RESUMO ANTERIOR:\n- Férias\n\nTURNOS NOVOS A INCORPORAR:\n${talk}`)).toBe(
     '- Férias\n- Planejar a viagem para Lisboa\n- E o hotel',
   )
 })
@@ -76,7 +76,7 @@ test('prompts for titles, ideas and summaries get the format that they ask for',
 test('writes a plan if asked for one, and goes deeper into a branch of the previous plan', () => {
   const plan = (question: string, ...known: string[]) =>
     parseEstruturaJson(
-      demonstrateWhole([
+      demonstrateSideJob([
         { role: 'user', content: question },
         ...known.map(content => ({ role: 'system' as const, content })),
         { role: 'system', content: ESTRUTURA_DIRECTIVE },

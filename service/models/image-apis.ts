@@ -1,25 +1,25 @@
-import { waitIn } from '../../common/complaint'
+import { retryAfterSeconds } from '../../common/api-error'
 import { Refusal } from '../api/refusal'
-import { isLong, rest } from '../breath'
-import { parsedInPieces } from '../json'
-import { complaintIn, refusalByModel } from './complaint'
-import { readBytes, readPieces } from './outside'
+import { parseJsonPieces } from '../json'
+import { pause, shouldPause } from '../pause'
+import { apiErrorIn, refusalByModel } from './api-errors'
+import { readBytes, readPieces } from './outside-fetch'
 import type { UsableApi } from './registry'
 
-export interface PictureAsk {
+export interface PicturePrompt {
   prompt: string
   model: string
   size: [width: number, height: number]
 }
 
 /** A picture, or the id of the task that will make it. */
-export type Made = { bytes: Buffer } | { task: string }
+export type PictureResult = { bytes: Buffer } | { task: string }
 
 /** Bytes of a response: more than any picture takes in base64. */
-const LARGEST = 48 * 1024 * 1024
+const MAX_PICTURE_BYTES = 48 * 1024 * 1024
 
 /** Bytes of an error, which is searched for the picture sizes that it names. */
-const LONGEST_REFUSAL = 256 * 1024
+const MAX_ERROR_BYTES = 256 * 1024
 
 const notAPicture = () =>
   new Refusal(424, 'A API respondeu algo que não é uma imagem. Confira o endereço dela em Configurações → IA.')
@@ -32,7 +32,7 @@ const KINDS: [type: string, begin: RegExp][] = [
   ['image/gif', /^GIF8/],
 ]
 
-export const typeOf = (bytes: Buffer): string => {
+export const imageTypeOf = (bytes: Buffer): string => {
   const begin = bytes.toString('latin1', 0, 12)
   const kind = KINDS.find(([, mark]) => mark.test(begin))
   if (!kind) throw notAPicture()
@@ -60,41 +60,41 @@ const call = async (
   })
   const status = answer.statusCode!
   const isGood = status >= 200 && status < 300
-  const pieces = await readPieces(answer, isGood ? LARGEST : LONGEST_REFUSAL)
+  const pieces = await readPieces(answer, isGood ? MAX_PICTURE_BYTES : MAX_ERROR_BYTES)
   const text = isGood ? '' : Buffer.concat(pieces).toString()
-  const complaint = () => complaintIn(text, key)
-  const after = isGood ? 0 : waitIn(complaint(), answer.headers['retry-after'])
+  const complaint = () => apiErrorIn(text, key)
+  const after = isGood ? 0 : retryAfterSeconds(complaint(), answer.headers['retry-after'])
   return { status, pieces, text, isGood, complaint, after, isLent }
 }
 type Answer = Awaited<ReturnType<typeof call>>
 
-// biome-ignore lint/suspicious/noExplicitAny: what vendors answer is looked through for what is needed
+// biome-ignore lint/suspicious/noExplicitAny: each vendor answers in its own form, and callers check the fields that they read
 const read = async ({ isGood, status, pieces, complaint, ...refused }: Answer): Promise<any> => {
   if (!isGood) throw refusalByModel(status, complaint(), refused)
-  const said = await parsedInPieces(pieces).catch(() => undefined)
-  if (said === undefined) throw notAPicture()
-  return said ?? {}
+  const json = await parseJsonPieces(pieces).catch(() => undefined)
+  if (json === undefined) throw notAPicture()
+  return json ?? {}
 }
 
 /** Characters that are decoded in one go. */
-const SOME = 256 * 1024
+const PIECE_CHARS = 256 * 1024
 
 /** Decodes a picture from base64, with or without line breaks. */
-const fromText = async (base64: string) => {
+const decodeBase64 = async (base64: string) => {
   const pieces: Buffer[] = []
-  let left = ''
-  for (let at = 0; at < base64.length; at += SOME) {
-    const some = left + base64.slice(at, at + SOME).replace(/\s+/g, '')
+  let remainder = ''
+  for (let at = 0; at < base64.length; at += PIECE_CHARS) {
+    const characters = remainder + base64.slice(at, at + PIECE_CHARS).replace(/\s+/g, '')
     // Only groups of four characters can be decoded.
-    const end = some.length - (some.length % 4)
-    pieces.push(Buffer.from(some.slice(0, end), 'base64'))
-    left = some.slice(end)
-    if (isLong()) await rest()
+    const end = characters.length - (characters.length % 4)
+    pieces.push(Buffer.from(characters.slice(0, end), 'base64'))
+    remainder = characters.slice(end)
+    if (shouldPause()) await pause()
   }
-  return Buffer.concat([...pieces, Buffer.from(left, 'base64')])
+  return Buffer.concat([...pieces, Buffer.from(remainder, 'base64')])
 }
 
-/** Downloads a picture from the address that the API gave for it, which is public, and ends after a while. */
+/** Downloads a picture from the address that the API gave for it, which is public, and valid only for a while. */
 const download = async ({ outside }: UsableApi, signal: AbortSignal, address: unknown): Promise<Buffer> => {
   if (typeof address !== 'string' || !/^https?:/i.test(address) || !URL.canParse(address)) throw notAPicture()
   const answer = await outside(address, { method: 'GET', headers: { Accept: 'image/*' }, anyHost: true, signal })
@@ -102,36 +102,44 @@ const download = async ({ outside }: UsableApi, signal: AbortSignal, address: un
     answer.destroy()
     throw refusalByModel(answer.statusCode!, '')
   }
-  return readBytes(answer, LARGEST)
+  return readBytes(answer, MAX_PICTURE_BYTES)
 }
 
 /** The sizes that most APIs with a fixed choice take. */
-const USUAL = ['1024x1024', '1536x1024', '1024x1536']
+const COMMON_SIZES = ['1024x1024', '1536x1024', '1024x1536']
 
 /** The size of the closest shape, among those that the error about `refused` names, or else the usual ones. */
-const knownSize = ([width, height]: PictureAsk['size'], refused: string, complaint: string) => {
+const closestSize = ([width, height]: PicturePrompt['size'], refused: string, complaint: string) => {
   const named = (complaint.match(/\b\d{3,4}x\d{3,4}\b/g) ?? []).filter(size => size !== refused)
   const offBy = (size: string) => {
     const [across, down] = size.split('x').map(Number)
     return Math.abs(Math.log((across * height) / (down * width)))
   }
   // A single size may only be an upper limit.
-  return (named.length > 1 ? named : USUAL).reduce((best, one) => (offBy(one) < offBy(best) ? one : best))
+  return (named.length > 1 ? named : COMMON_SIZES).reduce((best, one) => (offBy(one) < offBy(best) ? one : best))
 }
 
-const askOpenAi = async (api: UsableApi, { size, ...ask }: PictureAsk, signal: AbortSignal): Promise<Made> => {
+const askOpenAi = async (
+  api: UsableApi,
+  { size, ...ask }: PicturePrompt,
+  signal: AbortSignal,
+): Promise<PictureResult> => {
   // APIs want sides that are multiples of 16.
   const exact = size.map(side => Math.round(side / 16) * 16).join('x')
   let answer = await call(api, signal, { body: { ...ask, size: exact } })
   // Searches the whole body: some APIs name the field only outside of their message.
   if ([400, 422].includes(answer.status) && /size|resolution|dimension/i.test(answer.text)) {
-    answer = await call(api, signal, { body: { ...ask, size: knownSize(size, exact, answer.text) } })
+    answer = await call(api, signal, { body: { ...ask, size: closestSize(size, exact, answer.text) } })
   }
   const { b64_json, url } = (await read(answer)).data?.[0] ?? {}
-  return { bytes: await (typeof b64_json === 'string' ? fromText(b64_json) : download(api, signal, url)) }
+  return { bytes: await (typeof b64_json === 'string' ? decodeBase64(b64_json) : download(api, signal, url)) }
 }
 
-const askWan = async (api: UsableApi, { model, prompt, size }: PictureAsk, signal: AbortSignal): Promise<Made> => {
+const askWan = async (
+  api: UsableApi,
+  { model, prompt, size }: PicturePrompt,
+  signal: AbortSignal,
+): Promise<PictureResult> => {
   const isOld = api.provider.baseUrl.endsWith('/image-synthesis')
   const input = isOld ? { prompt } : { messages: [{ role: 'user', content: [{ text: prompt }] }] }
   const parameters = { size: size.join('*'), n: 1, watermark: false }
@@ -142,11 +150,11 @@ const askWan = async (api: UsableApi, { model, prompt, size }: PictureAsk, signa
 }
 
 /** Has an API make a picture. */
-export const askForPicture = (api: UsableApi, ask: PictureAsk, signal: AbortSignal) =>
+export const askForPicture = (api: UsableApi, ask: PicturePrompt, signal: AbortSignal) =>
   (api.provider.protocol === 'wan-dashscope' ? askWan : askOpenAi)(api, ask, signal)
 
 /** The picture of a task if it is done, or else the state of the task. */
-export const lookAtTask = async (
+export const checkPictureTask = async (
   api: UsableApi,
   task: string,
   signal: AbortSignal,

@@ -4,8 +4,8 @@ import { crc32, deflate } from 'node:zlib'
 const pack = promisify(deflate)
 
 /** How many colours the sky has. The sun and the hills follow in the palette. */
-const SKY = 160
-const HILLS = 6
+const SKY_COLOURS = 160
+const MAX_HILLS = 6
 
 const colour = (hue: number, saturation: number, light: number): number[] =>
   [0, 8, 4].map(shift => {
@@ -17,10 +17,10 @@ const colour = (hue: number, saturation: number, light: number): number[] =>
 
 const chunk = (name: string, data: Buffer) => {
   const body = Buffer.concat([Buffer.from(name), data])
-  const ends = Buffer.alloc(8)
-  ends.writeUInt32BE(data.length)
-  ends.writeUInt32BE(crc32(body), 4)
-  return Buffer.concat([ends.subarray(0, 4), body, ends.subarray(4)])
+  const lengthAndCrc = Buffer.alloc(8)
+  lengthAndCrc.writeUInt32BE(data.length)
+  lengthAndCrc.writeUInt32BE(crc32(body), 4)
+  return Buffer.concat([lengthAndCrc.subarray(0, 4), body, lengthAndCrc.subarray(4)])
 }
 
 /** Encodes a PNG. Each row begins with a zero, for "no filter", and then has the palette index of each pixel. */
@@ -43,24 +43,26 @@ export const paint = async (prompt: string, [width, height]: [width: number, hei
   const numberOf = (text: string) => crc32(text) / 2 ** 32
   const mood = numberOf(words.join(' '))
   const hue = 360 * mood
-  const named = [...new Set(words)].sort((a, b) => b.length - a.length).slice(0, HILLS)
+  const longestWords = [...new Set(words)].sort((a, b) => b.length - a.length).slice(0, MAX_HILLS)
 
   const palette = [
-    ...Array.from({ length: SKY }, (_, at) => {
-      const low = at / SKY
+    ...Array.from({ length: SKY_COLOURS }, (_, at) => {
+      const low = at / SKY_COLOURS
       return colour((hue + 70 * low) % 360, 0.45 + 0.3 * low, 0.3 + 0.5 * low)
     }),
     colour((hue + 80) % 360, 0.9, 0.93),
-    ...named.map((_, at) => colour((hue + 20) % 360, 0.35, 0.5 - (0.36 * (at + 1)) / named.length)),
+    ...longestWords.map((_, at) => colour((hue + 20) % 360, 0.35, 0.5 - (0.36 * (at + 1)) / longestWords.length)),
   ]
 
-  const hills = named.map((word, at) => {
-    const own = numberOf(word)
-    const base = height * (0.62 + (0.3 * at) / named.length)
+  const hills = longestWords.map((word, at) => {
+    const seed = numberOf(word)
+    const base = height * (0.62 + (0.3 * at) / longestWords.length)
     const rise = height * (0.03 + Math.min(word.length, 12) * 0.006)
     return Int32Array.from({ length: width }, (_, x) => {
-      const way = (x / width) * Math.PI * 2
-      return base - rise * (Math.sin(way * (0.6 + own) + own * 40) + 0.4 * Math.sin(way * (1.7 + own) + own * 90))
+      const angle = (x / width) * Math.PI * 2
+      return (
+        base - rise * (Math.sin(angle * (0.6 + seed) + seed * 40) + 0.4 * Math.sin(angle * (1.7 + seed) + seed * 90))
+      )
     })
   })
 
@@ -70,12 +72,12 @@ export const paint = async (prompt: string, [width, height]: [width: number, hei
   const sun = { x: width * (0.25 + 0.5 * mood), y: height * 0.5, radius: Math.min(width, height) * 0.11 }
   for (let y = 0; y < height; y++) {
     const row = rows.subarray(y * (width + 1) + 1, (y + 1) * (width + 1))
-    row.fill(Math.min(SKY - 1, Math.floor((SKY * y) / (height * 0.75))))
+    row.fill(Math.min(SKY_COLOURS - 1, Math.floor((SKY_COLOURS * y) / (height * 0.75))))
     const half = Math.sqrt(sun.radius ** 2 - (y - sun.y) ** 2)
-    if (half > 0) row.fill(SKY, Math.round(sun.x - half), Math.round(sun.x + half))
+    if (half > 0) row.fill(SKY_COLOURS, Math.round(sun.x - half), Math.round(sun.x + half))
     hills.forEach((top, at) => {
       if (y < peaks[at]) return
-      for (let x = 0; x < width; x++) if (y >= top[x]) row[x] = SKY + 1 + at
+      for (let x = 0; x < width; x++) if (y >= top[x]) row[x] = SKY_COLOURS + 1 + at
     })
   }
   return png(width, height, palette, rows)

@@ -1,18 +1,18 @@
 import { randomBytes } from 'node:crypto'
-import { rest } from '../breath'
-import { openLines } from '../line'
+import { pause } from '../pause'
+import { openQueues } from '../queues'
 import type { Store } from '../store'
 
 /** Milliseconds that a picture is kept. The page tells people so beside each. */
-const KEPT = 24 * 60 * 60 * 1000
+const KEPT_MS = 24 * 60 * 60 * 1000
 
 /** Bytes that an account's pictures may take. Beyond that, the oldest are removed. */
-const ROOM = 512 * 1024 * 1024
+const MAX_ACCOUNT_BYTES = 512 * 1024 * 1024
 
 /** Bytes that are written or read at a time: other requests need the database in between. */
-const PART = 1024 * 1024
+const PART_BYTES = 1024 * 1024
 
-export const PICTURES = '/pictures/'
+export const PICTURE_PATH = '/pictures/'
 
 export const openPictureStore = async (store: Store) => {
   await store.makeTables({
@@ -30,46 +30,46 @@ export const openPictureStore = async (store: Store) => {
           from pictures where owner = ?
         ) where together > ?
       )`,
-      [Date.now() - KEPT, owner, ROOM],
+      [Date.now() - KEPT_MS, owner, MAX_ACCOUNT_BYTES],
     )
     const sql = `delete from picture_parts where rowid in
       (select rowid from picture_parts where id not in (select id from pictures) limit 8)`
-    while ((await store.execute(sql)).rowsAffected) await rest()
+    while ((await store.execute(sql)).rowsAffected) await pause()
   }
   await tidy('')
-  const inLine = openLines()
+  const inQueue = openQueues()
   return {
     /** Stores a picture, and resolves to its address, which is valid for a day. */
     async keep(owner: string, type: string, bytes: Uint8Array) {
       // Anybody with the address sees the picture, so nobody must be able to guess it.
       const id = randomBytes(18).toString('base64url')
-      const part = (at: number) => bytes.subarray(at, at + PART)
+      const part = (at: number) => bytes.subarray(at, at + PART_BYTES)
       // One picture after the other for each account, so that many of one don't delay those of others.
-      await inLine(owner, async () => {
+      await inQueue(owner, async () => {
         await store.execute('insert into pictures values (?, ?, ?, ?, ?)', [id, owner, type, Date.now(), part(0)])
-        for (let at = PART; at < bytes.length; at += PART) {
-          await rest()
+        for (let at = PART_BYTES; at < bytes.length; at += PART_BYTES) {
+          await pause()
           await store.execute('insert into picture_parts values (?, ?, ?)', [id, at, part(at)])
         }
         await tidy(owner)
       })
-      return PICTURES + id
+      return PICTURE_PATH + id
     },
     async find(id: string) {
       const sql = 'select type, made_at, bytes from pictures where id = ?'
       const [row] = (await store.execute(sql, [id])).rows
-      const left = row ? row.made_at + KEPT - Date.now() : 0
-      if (left <= 0) return null
+      const msLeft = row ? row.made_at + KEPT_MS - Date.now() : 0
+      if (msLeft <= 0) return null
       async function* parts() {
         let { bytes } = row
-        for (let at = PART; ; at += PART) {
+        for (let at = PART_BYTES; ; at += PART_BYTES) {
           yield new Uint8Array(bytes)
           const [next] = (await store.execute('select bytes from picture_parts where id = ? and at = ?', [id, at])).rows
           if (!next) return
           bytes = next.bytes
         }
       }
-      return { type: row.type, secondsLeft: Math.floor(left / 1000), parts: parts() }
+      return { type: row.type, secondsLeft: Math.floor(msLeft / 1000), parts: parts() }
     },
   }
 }

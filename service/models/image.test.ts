@@ -3,9 +3,9 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import { paint } from './image-demonstration'
-import { startTrial } from './kit'
+import { startTestService } from './test-service'
 
-interface Asked {
+interface ApiRequest {
   path: string
   key?: string
   // biome-ignore lint/suspicious/noExplicitAny: what the service sends is what the tests are about
@@ -14,29 +14,29 @@ interface Asked {
 /** What the outside APIs say to each request: a status with a record, or the bytes of a picture. */
 type Answer = [status: number, body: object] | Buffer
 
-let answer: (asked: Asked) => Answer
-let asked: Asked[] = []
+let answer: (asked: ApiRequest) => Answer
+let requests: ApiRequest[] = []
 beforeEach(() => {
-  asked = []
+  requests = []
 })
 
 const server = createServer(async (request, response) => {
   const chunks: Buffer[] = []
   for await (const chunk of request) chunks.push(chunk)
   const text = Buffer.concat(chunks).toString()
-  const one = { path: request.url!, key: request.headers.authorization, body: text ? JSON.parse(text) : null }
-  if (one.path === '/v1/models') return response.end('{}')
-  asked.push(one)
-  const said = answer(one)
-  if (said instanceof Buffer) return response.end(said)
-  response.writeHead(said[0]).end(JSON.stringify(said[1]))
+  const received = { path: request.url!, key: request.headers.authorization, body: text ? JSON.parse(text) : null }
+  if (received.path === '/v1/models') return response.end('{}')
+  requests.push(received)
+  const result = answer(received)
+  if (result instanceof Buffer) return response.end(result)
+  response.writeHead(result[0]).end(JSON.stringify(result[1]))
 })
 await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
 const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 afterAll(() => server.close())
 
 const api = (fields: object) => JSON.stringify({ kind: 'image', apiKey: 'chave-1', models: ['pintor-1'], ...fields })
-const { service, newPerson } = await startTrial({
+const { service, newPerson } = await startTestService({
   MODEL_API_ABERTA: api({ baseUrl: `${url}/v1` }),
   MODEL_API_WAN: api({ baseUrl: url, protocol: 'wan-dashscope' }),
   MODEL_API_TEXTO: api({ baseUrl: `${url}/v1`, kind: 'chat' }),
@@ -44,12 +44,12 @@ const { service, newPerson } = await startTrial({
 const ana = await newPerson()
 const picture = await paint('gato', [64, 64])
 
-const see = async (address: string) => {
-  const shown = await fetch(service.url + address)
+const fetchPicture = async (address: string) => {
+  const response = await fetch(service.url + address)
   return {
-    status: shown.status,
-    type: shown.headers.get('content-type'),
-    bytes: Buffer.from(await shown.arrayBuffer()),
+    status: response.status,
+    type: response.headers.get('content-type'),
+    bytes: Buffer.from(await response.arrayBuffer()),
   }
 }
 
@@ -59,22 +59,24 @@ test('a picture that comes as base64 is shown to anybody with its address, for a
   answer = () => [200, { data: [{ b64_json: lines }] }]
   const { status, body } = await ana.call('/image', { prompt: ' Um gato ', size: '1920*1080' })
   expect(status).toBe(200)
-  expect(asked).toEqual([
+  expect(requests).toEqual([
     {
       path: '/v1/images/generations',
       key: 'Bearer chave-1',
       body: { model: 'pintor-1', prompt: 'Um gato', size: '1920x1088' },
     },
   ])
-  const { status: shown, type, bytes } = await see(body.imageUrl)
+  const { status: shown, type, bytes } = await fetchPicture(body.imageUrl)
   expect([shown, type, bytes.equals(large)]).toEqual([200, 'image/png', true])
-  expect(await see(`${body.imageUrl}x`)).toMatchObject({ status: 404 })
+  expect(await fetchPicture(`${body.imageUrl}x`)).toMatchObject({ status: 404 })
 
   // A day later.
   await service.backend.store.execute('update pictures set made_at = made_at - 24 * 3600 * 1000')
-  expect(await see(body.imageUrl)).toMatchObject({ status: 404 })
+  expect(await fetchPicture(body.imageUrl)).toMatchObject({ status: 404 })
   answer = () => [200, { data: [{ b64_json: picture.toString('base64') }] }]
-  expect(await see((await ana.call('/image', { prompt: 'Um gato' })).body.imageUrl)).toMatchObject({ bytes: picture })
+  expect(await fetchPicture((await ana.call('/image', { prompt: 'Um gato' })).body.imageUrl)).toMatchObject({
+    bytes: picture,
+  })
   const { rows } = await service.backend.store.execute('select count(*) as left from picture_parts')
   expect(rows).toEqual([{ left: 0 }])
 })
@@ -90,7 +92,7 @@ test.each([
     return [400, { error: { message, type: 'invalid_request_error', param: 'size', code: 'invalid_value' } }]
   }
   const { body } = await ana.call('/image', { prompt: 'Um gato', size: '960*1696', provider: 'aberta' })
-  expect(await see(body.imageUrl)).toMatchObject({ bytes: picture })
+  expect(await fetchPicture(body.imageUrl)).toMatchObject({ bytes: picture })
 })
 
 test('an API that works with tasks is asked until the picture is there, which is copied at once', async () => {
@@ -103,20 +105,20 @@ test('an API that works with tasks is asked until the picture is there, which is
   }
   const { body: task } = await ana.call('/image', { prompt: 'Um gato', size: '1280*1280', provider: 'wan' })
   expect(task).toEqual({ task_id: 'abc-1', provider: 'wan' })
-  expect(asked[0]).toMatchObject({
+  expect(requests[0]).toMatchObject({
     path: '/api/v1/services/aigc/image-generation/generation',
     body: {
       input: { messages: [{ role: 'user', content: [{ text: 'Um gato' }] }] },
       parameters: { size: '1280*1280' },
     },
   })
-  const seen = []
-  while (states.length) seen.push((await ana.call('/image-status', task)).body)
-  expect(seen.map(({ status }) => status)).toEqual(['RUNNING', 'RUNNING', 'SUCCEEDED', 'FAILED', 'FAILED'])
-  expect(await see(seen[2].imageUrl)).toMatchObject({ bytes: picture })
-  expect(asked[1]).toMatchObject({ path: '/api/v1/tasks/abc-1', key: 'Bearer chave-1' })
+  const answers = []
+  while (states.length) answers.push((await ana.call('/image-status', task)).body)
+  expect(answers.map(({ status }) => status)).toEqual(['RUNNING', 'RUNNING', 'SUCCEEDED', 'FAILED', 'FAILED'])
+  expect(await fetchPicture(answers[2].imageUrl)).toMatchObject({ bytes: picture })
+  expect(requests[1]).toMatchObject({ path: '/api/v1/tasks/abc-1', key: 'Bearer chave-1' })
   // The picture is fetched without the key, since its address is public.
-  expect(asked.find(({ path }) => path.startsWith('/quadro'))!.key).toBeUndefined()
+  expect(requests.find(({ path }) => path.startsWith('/quadro'))!.key).toBeUndefined()
 })
 
 test('a picture that failed doesn’t count towards the daily limit, and is refunded only once', async () => {
@@ -147,15 +149,15 @@ test.each<[string, RegExp, Answer, object]>([
   ['an address that is none', /não é uma imagem/, [200, { data: [{ url: 'file:///etc/passwd' }] }], {}],
   ['an API for conversations', /MODEL_CATALOG_STALE/, [200, {}], { provider: 'texto' }],
   ['a size beyond all', /não entendeu/, [200, {}], { size: '99999*99999' }],
-])('%s leads to an error', async (_, words, said, wish) => {
-  answer = () => said
-  const { status, body } = await ana.call('/image', { prompt: 'Um gato', provider: 'aberta', ...wish })
+])('%s leads to an error', async (_, words, apiAnswer, fields) => {
+  answer = () => apiAnswer
+  const { status, body } = await ana.call('/image', { prompt: 'Um gato', provider: 'aberta', ...fields })
   expect(status).toBeGreaterThanOrEqual(400)
   expect(body.error).toMatch(words)
 })
 
 test('without any API, the demonstration model paints a picture made from the prompt', async () => {
-  const { service, newPerson } = await startTrial()
+  const { service, newPerson } = await startTestService()
   const person = await newPerson()
   const look = async (prompt: string) => {
     const { body } = await person.call('/image', { prompt, size: '960*1696' })

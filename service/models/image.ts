@@ -1,17 +1,17 @@
 import { Readable } from 'node:stream'
 import { makePicture, pictureStatus } from '../../common/pictures'
-import type { Place } from '../access/usage'
+import type { UsageKey } from '../access/usage'
 import { Refusal } from '../api/refusal'
-import { type Backend, type Caller, post } from '../api/route'
-import { modelOf, stale } from './chat'
-import { askForPicture, lookAtTask, typeOf } from './image-apis'
+import { addRoute, type Backend, type Caller } from '../api/route'
+import { modelGone, requireModel } from './chat'
+import { askForPicture, checkPictureTask, imageTypeOf } from './image-apis'
 import { paint } from './image-demonstration'
-import { openPictureStore, PICTURES } from './image-store'
-import type { Models } from './offer'
-import { whileWaited } from './waiting'
+import { openPictureStore, PICTURE_PATH } from './image-store'
+import type { Models } from './models'
+import { whileConnected } from './while-connected'
 
 /** Milliseconds for which a task is remembered. If it fails in that time, its picture is refunded. */
-const REMEMBERED = 24 * 60 * 60 * 1000
+const TASK_KEPT_MS = 24 * 60 * 60 * 1000
 
 /** Routes for pictures that models make. */
 export const addImages = async (backend: Backend, models: Models) => {
@@ -22,74 +22,76 @@ export const addImages = async (backend: Backend, models: Models) => {
 
   const find = async (caller: Caller, id: string) => {
     const api = await models.find(caller, id)
-    if (api?.provider.kind !== 'image') throw stale()
+    if (api?.provider.kind !== 'image') throw modelGone()
     return api
   }
 
-  const firstOf = async (caller: Caller) => {
+  const firstImageApi = async (caller: Caller) => {
     const first = (await models.offered(caller)).find(({ kind }) => kind === 'image')
     if (!first) throw new Refusal(400, 'Nenhuma API de imagem disponível. Adicione uma em Configurações → IA.')
     return first.id
   }
 
-  /** Names the API too: a person's own one could otherwise report any task as failed, and have its picture refunded. */
-  const taskOf = ({ uid }: Caller, provider: string, id: string) => `${uid} ${provider} ${id}`
+  /** The key names the API too: a person's own API could otherwise report any task as failed, and have its picture refunded. */
+  const taskKey = ({ uid }: Caller, provider: string, id: string) => `${uid} ${provider} ${id}`
 
-  const remember = (task: string, place: Place) =>
+  const remember = (task: string, usageKey: UsageKey) =>
     store.batch(
       [
-        ['delete from picture_tasks where begun_at < ?', [Date.now() - REMEMBERED]],
-        ['insert or replace into picture_tasks values (?, ?, ?)', [task, JSON.stringify(place), Date.now()]],
+        ['delete from picture_tasks where begun_at < ?', [Date.now() - TASK_KEPT_MS]],
+        ['insert or replace into picture_tasks values (?, ?, ?)', [task, JSON.stringify(usageKey), Date.now()]],
       ],
       'write',
     )
   /** Removes a task, and returns where its picture was counted; null if it was removed before, so none is refunded twice. */
-  const forget = async (task: string): Promise<Place | null> => {
+  const forget = async (task: string): Promise<UsageKey | null> => {
     const [row] = (await store.execute('delete from picture_tasks where task = ? returning place', [task])).rows
     return row ? JSON.parse(row.place) : null
   }
 
-  const keep = async ({ uid }: Caller, bytes: Buffer) => ({ imageUrl: await pictures.keep(uid, typeOf(bytes), bytes) })
+  const keep = async ({ uid }: Caller, bytes: Buffer) => ({
+    imageUrl: await pictures.keep(uid, imageTypeOf(bytes), bytes),
+  })
 
-  post(backend, makePicture, { limit: 256 * 1024 }, async ({ prompt, size, ...asked }, caller, context) => {
-    const provider = asked.provider || (await firstOf(caller))
+  addRoute(backend, makePicture, { limit: 256 * 1024 }, async ({ prompt, size, ...asked }, caller, context) => {
+    const provider = asked.provider || (await firstImageApi(caller))
     const api = await find(caller, provider)
-    const model = modelOf(api.provider, asked.model)
+    const model = requireModel(api.provider, asked.model)
     const expense = await access.begin(caller.member!, api.provider, 'picture')
-    return whileWaited(context, async signal => {
+    return whileConnected(context, async signal => {
       try {
         if (api.demonstration) return await keep(caller, await paint(prompt, size))
-        const made = await askForPicture(api, { prompt, size, model }, signal)
-        if ('bytes' in made) return await keep(caller, made.bytes)
-        await remember(taskOf(caller, provider, made.task), expense.place)
-        return { task_id: made.task, provider }
+        const result = await askForPicture(api, { prompt, size, model }, signal)
+        if ('bytes' in result) return await keep(caller, result.bytes)
+        await remember(taskKey(caller, provider, result.task), expense.usageKey)
+        return { task_id: result.task, provider }
       } catch (error) {
-        if (!signal.aborted) expense.giveBack()
+        if (!signal.aborted) expense.refund()
         throw error
       }
     })
   })
 
-  post(backend, pictureStatus, {}, async ({ task_id, provider }, caller, context) => {
+  addRoute(backend, pictureStatus, {}, async ({ task_id, provider }, caller, context) => {
     const api = await find(caller, provider)
     if (api.demonstration) return { status: 'FAILED' }
-    return whileWaited(context, async signal => {
-      const seen = await lookAtTask(api, task_id, signal)
-      const task = taskOf(caller, provider, task_id)
-      if ('bytes' in seen) {
+    return whileConnected(context, async signal => {
+      const result = await checkPictureTask(api, task_id, signal)
+      const task = taskKey(caller, provider, task_id)
+      if ('bytes' in result) {
         await forget(task)
-        return { status: 'SUCCEEDED', ...(await keep(caller, seen.bytes)) }
+        return { status: 'SUCCEEDED', ...(await keep(caller, result.bytes)) }
       }
-      if (seen.status === 'FAILED') {
-        const place = await forget(task)
-        if (place) access.usage.correct(place, { images: -1 })
+      if (result.status === 'FAILED') {
+        const usageKey = await forget(task)
+        if (usageKey) access.usage.correct(usageKey, { images: -1 })
       }
-      return seen
+      return result
     })
   })
 
   // Open to anybody with the address, since an <img> element sends no token.
-  app.get(`${PICTURES}:id`, async context => {
+  app.get(`${PICTURE_PATH}:id`, async context => {
     const found = await pictures.find(context.req.param('id'))
     if (!found) throw new Refusal(404, 'Esta imagem não está mais guardada.')
     return new Response(Readable.toWeb(Readable.from(found.parts)) as ReadableStream, {

@@ -1,13 +1,13 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { join } from 'node:path'
-import { keptSecret } from '../secret'
+import { loadOrCreateSecret } from '../secret'
 
 /**
  * Encrypts API keys and tokens, each bound to the host that it may be sent to, or to its owner. Each feature has a secret of
  * its own for this, in the file `name`.
  */
 export const openKeyBox = (dataFolder: string, name: string) => {
-  const kept = keptSecret(join(dataFolder, 'secrets'), name, () => randomBytes(32).toString('base64'))
+  const kept = loadOrCreateSecret(join(dataFolder, 'secrets'), name, () => randomBytes(32).toString('base64'))
   const secret = Buffer.from(kept, 'base64')
   return {
     seal(key: string, host: string) {

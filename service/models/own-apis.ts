@@ -1,8 +1,8 @@
-import { listApis, ownApis } from '../../common/models'
-import type { Taken } from '../../common/route'
-import { type Backend, type Caller, orRefused, post } from '../api/route'
-import { checkKey, listModels } from './catalogue'
-import type { Models } from './offer'
+import { listApis, ownApiRoutes } from '../../common/models'
+import type { ValidBody } from '../../common/route'
+import { addRoute, type Backend, type Caller, catchRefusal } from '../api/route'
+import { checkKey, listModels } from './list-models'
+import type { Models } from './models'
 import { completed, completeEntry } from './provider'
 import type { Owner } from './registry'
 
@@ -10,8 +10,8 @@ import type { Owner } from './registry'
 export const CATALOGUE_LIMIT = 512 * 1024
 
 /** Tries an API out, with the key that its owner typed or has stored for it. */
-export const probe = ({ registry, outside }: Models, owner: Owner, asked: Taken<typeof ownApis.probe.body>) =>
-  orRefused(async () => {
+export const probe = ({ registry, outside }: Models, owner: Owner, asked: ValidBody<typeof ownApiRoutes.probe.body>) =>
+  catchRefusal(async () => {
     const api = completed(asked)
     const key = api.apiKey || (await registry.keyFor(owner, api.id, api.baseUrl))
     const models = await listModels(outside, api, key)
@@ -24,15 +24,15 @@ export const probe = ({ registry, outside }: Models, owner: Owner, asked: Taken<
 /** Routes for the APIs that people add for themselves. */
 export const addOwnApis = (backend: Backend, models: Models) => {
   const { registry } = models
-  const mine = ({ uid }: Caller) => `person:${uid}` as const
+  const ownerOf = ({ uid }: Caller) => `person:${uid}` as const
 
-  post(backend, listApis, { open: true }, async (_, caller) => ({
-    providers: await registry.owned(mine(caller)),
+  addRoute(backend, listApis, { open: true }, async (_, caller) => ({
+    providers: await registry.owned(ownerOf(caller)),
   }))
-  post(backend, ownApis.probe, {}, (asked, caller) => probe(models, mine(caller), asked))
-  post(backend, ownApis.save, { limit: CATALOGUE_LIMIT }, (entry, caller) =>
-    registry.save(mine(caller), { ...completeEntry(entry), shared: false }),
+  addRoute(backend, ownApiRoutes.probe, {}, (asked, caller) => probe(models, ownerOf(caller), asked))
+  addRoute(backend, ownApiRoutes.save, { limit: CATALOGUE_LIMIT }, (entry, caller) =>
+    registry.save(ownerOf(caller), { ...completeEntry(entry), shared: false }),
   )
-  post(backend, ownApis.remove, {}, ({ id }, caller) => registry.remove(mine(caller), id))
-  post(backend, ownApis.acknowledge, {}, ({ id }, caller) => registry.acknowledge(mine(caller), id))
+  addRoute(backend, ownApiRoutes.remove, {}, ({ id }, caller) => registry.remove(ownerOf(caller), id))
+  addRoute(backend, ownApiRoutes.acknowledge, {}, ({ id }, caller) => registry.acknowledge(ownerOf(caller), id))
 }

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { type Asked, calls, says, startScriptedApi } from '../../journeys/scripted-api'
-import { type Person, startTrial } from './kit'
+import { calls, type ScriptedRequest, says, startScriptedApi } from '../../journeys/scripted-api'
+import { type Person, startTestService } from './test-service'
 
 const api = await startScriptedApi()
-const { service, newPerson, signIn } = await startTrial({
+const { service, newPerson, signIn } = await startTestService({
   MODEL_API_NOSSA: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave-da-api', models: api.models }),
 })
 
@@ -66,9 +66,9 @@ test('device tokens end when the password is changed or the account disabled', a
 test('programs get a stream as the API sends it, with tool calls and usage', async () => {
   const program = await programOf(await newPerson())
   const usage = { prompt_tokens: 90, completion_tokens: 9, prompt_tokens_details: { cached_tokens: 64 } }
-  let told!: Asked
+  let request!: ScriptedRequest
   api.answer = asked => {
-    told = asked
+    request = asked
     const call = { index: 0, id: 'c1', type: 'function', function: { name: 'read_file', arguments: '{"filePath":' } }
     const rest = { index: 0, function: { arguments: '"a.ts"}' } }
     for (const record of [
@@ -98,23 +98,23 @@ test('programs get a stream as the API sends it, with tool calls and usage', asy
     { choices: [{ index: 0, delta: {}, finish_reason: 'tool_calls' }] },
   ])
   expect(text.endsWith('data: [DONE]\n\n')).toBe(true)
-  expect(told.body).toEqual({ ...asked, stream: true, stream_options: { include_usage: true } })
-  expect(told.headers.authorization).toBe('Bearer chave-da-api')
+  expect(request.body).toEqual({ ...asked, stream: true, stream_options: { include_usage: true } })
+  expect(request.headers.authorization).toBe('Bearer chave-da-api')
 })
 
 test('a field that an API refuses for its odd value is still sent with other values', async () => {
   const program = await programOf(await newPerson())
-  const heard: unknown[] = []
+  const efforts: unknown[] = []
   api.answer = asked => {
     const { reasoning_effort } = asked.body as { reasoning_effort?: string }
     if (reasoning_effort === 'xyz') return asked.refuse(400, { error: { message: 'Invalid reasoning_effort' } })
-    heard.push(reasoning_effort)
+    efforts.push(reasoning_effort)
     says('Olá')(asked)
   }
   for (const reasoning_effort of ['xyz', 'low', 'xyz', 'medium']) {
     expect((await program.complete({ messages, reasoning_effort })).status).toBe(200)
   }
-  expect(heard).toEqual([undefined, 'low', undefined, 'medium'])
+  expect(efforts).toEqual([undefined, 'low', undefined, 'medium'])
 })
 
 test('no error of an API looks like a revoked token, and only those that may soon pass make programs retry', async () => {
@@ -127,13 +127,13 @@ test('no error of an API looks like a revoked token, and only those that may soo
   api.answer = asked => asked.refuse(401, { error: { message: 'Incorrect API key' } })
   expect(await refusal()).toEqual([424, expect.stringContaining('recusou a chave')])
   // Programs retry after a 503, but not after a 402.
-  for (const [given, status, message, words] of [
+  for (const [apiStatus, status, message, words] of [
     [429, 503, 'Slow down', 'Espere um pouco'],
     [529, 503, 'Overloaded', 'problemas agora'],
     [429, 402, 'Try again in 12m0s.', 'em 12 minutos'],
     [429, 402, 'You exceeded your quota', 'sem saldo'],
   ] as const) {
-    api.answer = asked => asked.refuse(given, { error: { message } })
+    api.answer = asked => asked.refuse(apiStatus, { error: { message } })
     expect(await refusal()).toEqual([status, expect.stringContaining(words)])
   }
   await service.backend.access.setPersonal(ana.uid, {
@@ -191,21 +191,21 @@ test('coding agents use the standard API if there is none for them, and the demo
   await service.backend.access.setPersonal(ana.uid, { features: { code: false } })
   expect(await codersOf(ana)).toEqual([])
 
-  const fresh = await startTrial()
+  const fresh = await startTestService()
   const rui = await fresh.newPerson()
   expect(await codersOf(rui)).toMatchObject([{ models: ['velmora-demo'] }])
   const { token } = (await rui.call('/me/device-token-create', { name: '' })).body
   const script = 'Faça isto:\n1. read_file {"filePath":"a.ts"}\n2. `read_file` {"filePath":"b.ts"}'
-  const talk: object[] = [{ role: 'user', content: script }]
+  const history: object[] = [{ role: 'user', content: script }]
   const next = async () => {
     const answer = await fetch(`${fresh.service.url}/v1/chat/completions`, {
       method: 'POST',
       headers: { 'content-type': 'application/json', authorization: `Bearer ${token}` },
-      body: JSON.stringify({ model: 'velmora-demo', messages: talk, tools }),
+      body: JSON.stringify({ model: 'velmora-demo', messages: history, tools }),
     })
     const { message } = (await answer.json()).choices[0]
     const call = message.tool_calls?.[0]
-    talk.push(message, { role: 'tool', tool_call_id: call?.id, content: 'O texto do arquivo' })
+    history.push(message, { role: 'tool', tool_call_id: call?.id, content: 'O texto do arquivo' })
     return call?.function.arguments ?? message.content
   }
   expect([await next(), await next(), await next()]).toEqual([

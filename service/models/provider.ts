@@ -24,7 +24,7 @@ const endpoint = (url: URL, protocol: ModelProvider['protocol']) => {
 }
 
 /** The address of an API's model list; null if its protocol has none, or its own address gives no clue. */
-export const listAddress = ({ baseUrl, protocol }: Pick<ModelProvider, 'baseUrl' | 'protocol'>): string | null => {
+export const modelListAddress = ({ baseUrl, protocol }: Pick<ModelProvider, 'baseUrl' | 'protocol'>): string | null => {
   const ending = ENDINGS[protocol]
   if (!ending) return null
   const url = new URL(baseUrl)

@@ -7,9 +7,9 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { readSettings } from '../settings'
 import { openStore } from '../store'
 import { openKeyBox } from './keys'
-import { type Person, startTrial } from './kit'
-import { openOutside } from './outside'
+import { openOutsideFetch } from './outside-fetch'
 import { openRegistry } from './registry'
+import { type Person, startTestService } from './test-service'
 
 const KEY = 'sk-a-chave-que-nunca-aparece-42'
 
@@ -27,9 +27,9 @@ const outsideApi = async () => {
     if (api.movedTo) return response.writeHead(302, { location: api.movedTo + request.url }).end()
     if (request.url === '/v1/models')
       return response.end(JSON.stringify({ data: [null, ...api.models.map(id => ({ id }))] }))
-    const known = request.headers.authorization === `Bearer ${KEY}`
-    const error = { error: { message: known ? 'you must provide a model' : `Incorrect API key: ${KEY}` } }
-    response.writeHead(known ? 400 : api.refusal).end(JSON.stringify(error))
+    const isKeyRight = request.headers.authorization === `Bearer ${KEY}`
+    const error = { error: { message: isKeyRight ? 'you must provide a model' : `Incorrect API key: ${KEY}` } }
+    response.writeHead(isKeyRight ? 400 : api.refusal).end(JSON.stringify(error))
   })
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   afterAll(() => server.close())
@@ -43,7 +43,7 @@ const printed: unknown[] = []
 for (const name of ['log', 'info', 'warn', 'error'] as const) {
   vi.spyOn(console, name).mockImplementation((...words) => void printed.push(...words))
 }
-const { folder, newPerson } = await startTrial({ MODEL_LIST_SECONDS: '0.1' })
+const { folder, newPerson } = await startTestService({ MODEL_LIST_SECONDS: '0.1' })
 let ana: Person
 beforeEach(async () => {
   ana = await newPerson()
@@ -71,8 +71,8 @@ test('when the key of a company’s API stops working, the log says so, and memb
     expect(JSON.stringify(await member.call('/chat', ask))).not.toContain('interno')
   }
   Object.assign(api, { movedTo: '', refusal: 401 })
-  const told = printed.filter(line => String(line).includes('API vencida'))
-  expect(told).toEqual([
+  const logged = printed.filter(line => String(line).includes('API vencida'))
+  expect(logged).toEqual([
     expect.stringMatching(/^\d{4}-\d\d-\d\dT\S+ The model API vencida fails: status 401$/),
     expect.stringContaining('status 403'),
     expect.stringContaining('http://interno-1.exemplo'),
@@ -98,10 +98,10 @@ test('who may see and use an API depends on its owner', async () => {
     [member, ['minha', 'da-acme', 'para-todos']],
     [other, ['para-todos']],
   ]
-  const all = ['minha', 'da-acme', 'para-todos', 'interna', 'desligada']
+  const providers = ['minha', 'da-acme', 'para-todos', 'interna', 'desligada']
   for (const [person, ids] of table) {
     expect(await offered(person)).toEqual(ids)
-    for (const provider of all) {
+    for (const provider of providers) {
       const { status } = await person.call('/chat', { provider, messages: [{ role: 'user', content: 'Oi' }] })
       expect(status, provider).toBe(ids.includes(provider) ? 400 : 409)
     }
@@ -180,18 +180,18 @@ test('a stored key goes to its own host only', async () => {
 })
 
 test('a changed list of models is announced until its owner has seen it', async () => {
-  const mine = async () => (await ana.call('/me/llm-list')).body.providers[0]
+  const savedApi = async () => (await ana.call('/me/llm-list')).body.providers[0]
   await ana.call('/me/llm-save', entry('mutante', { models: [] }))
-  expect(await mine()).toMatchObject({ models: ['m1', 'm2'], defaultModel: 'm1', modelsComplete: true })
+  expect(await savedApi()).toMatchObject({ models: ['m1', 'm2'], defaultModel: 'm1', modelsComplete: true })
   api.models = ['m2', 'm3']
   await vi.waitFor(async () => {
     const update = { unread: true, added: ['m3'], removed: ['m1'] }
-    expect(await mine()).toMatchObject({ models: ['m2', 'm3'], defaultModel: 'm2', modelUpdate: update })
+    expect(await savedApi()).toMatchObject({ models: ['m2', 'm3'], defaultModel: 'm2', modelUpdate: update })
   })
   const gone = { provider: 'mutante', model: 'm1', messages: [{ role: 'user', content: 'Oi' }] }
   expect(await ana.call('/chat', gone)).toEqual({ status: 409, body: { error: 'MODEL_CATALOG_STALE' } })
   await ana.call('/me/llm-ack', { id: 'mutante' })
-  expect((await mine()).modelUpdate.unread).toBe(false)
+  expect((await savedApi()).modelUpdate.unread).toBe(false)
   api.models = ['m1', 'm2']
 })
 
@@ -250,7 +250,7 @@ test('the choice of a model for a kind of work ends when its API is removed', as
 })
 
 test('an API of the environment is there as long as any copy of the service has it', async () => {
-  const outside = openOutside(true)
+  const outside = openOutsideFetch(true)
   const store = await openStore(join(folder, 'shared'))
   const keys = openKeyBox(folder, 'shared-keys')
   const { modelApis } = readSettings({
@@ -264,10 +264,10 @@ test('an API of the environment is there as long as any copy of the service has 
   }
   const first = await start(2000)
   const second = await start(2000, modelApis.slice(0, 1))
-  const there = async () => (await second.fromSetup()).map(({ id }) => id)
-  expect(await there()).toEqual(['a', 'b'])
+  const ids = async () => (await second.fromSetup()).map(({ id }) => id)
+  expect(await ids()).toEqual(['a', 'b'])
   await first.close()
-  await expect.poll(there, { timeout: 10_000 }).toEqual(['a'])
+  await expect.poll(ids, { timeout: 10_000 }).toEqual(['a'])
   await second.close()
   // A single copy of the service has no others to wait for.
   const alone = await start(0, [])

@@ -5,13 +5,13 @@ import type { CountedApi } from '../access'
 import { payerOf } from '../api/members'
 import { Refusal } from '../api/refusal'
 import type { Caller } from '../api/route'
-import { advise, report } from '../log'
+import { report, warnOperator } from '../log'
 import type { Store } from '../store'
-import { listModels } from './catalogue'
 import type { KeyBox } from './keys'
-import { compareLists, type Kept, withModels } from './model-list'
-import { keepsHost, type Outside } from './outside'
+import { listModels } from './list-models'
+import { isSameHost, type OutsideFetch } from './outside-fetch'
 import type { ApiEntry } from './provider'
+import { type StoredApi, updateModelList, withModels } from './stored-api'
 
 /** The owner of an API: a person by uid, an organisation by id, or the platform. */
 export type Owner = `person:${string}` | `org:${string}` | 'platform'
@@ -20,7 +20,7 @@ export type Owner = `person:${string}` | `org:${string}` | 'platform'
 export interface UsableApi {
   provider: CountedApi & ModelProvider
   key?: string
-  outside: Outside
+  outside: OutsideFetch
   /** The API belongs to somebody else than the caller, who can't correct its settings. */
   isLent?: boolean
   /** Set if the service itself answers, by rules, with no model behind it. */
@@ -31,7 +31,7 @@ interface Row {
   id: string
   owner: Owner
   asked: string
-  record: Kept
+  record: StoredApi
   sealed_key: string | null
   version: number
   checked_at: number
@@ -43,16 +43,16 @@ interface Row {
 const setupName = ({ asked }: Row) => `MODEL_API_${asked.toUpperCase()}`
 
 /** The most APIs of one owner. Model lists are read one after the other: thousands of one owner would delay the rest. */
-const MOST = 100
+const MAX_APIS = 100
 
 /** Milliseconds between two tries to read the model list of a platform API that has no models yet. */
-const SOON = 60_000
+const EMPTY_LIST_RETRY_MS = 60_000
 
 /** Milliseconds that a request waits for a missing model list, and that have to pass before another one tries again. */
-const MOMENT = 3000
+const LIST_WAIT_MS = 3000
 
 /** Ids of the built-in APIs, and the one under which the use of all image APIs is counted. */
-const TAKEN = ['ollama', 'demonstration', 'demonstration-image', 'standard-code', 'image']
+const RESERVED_IDS = ['ollama', 'demonstration', 'demonstration-image', 'standard-code', 'image']
 
 const providerOf = ({ id, sealed_key, record: { listed, ...record } }: Row): ModelProvider => {
   return { ...record, id, hasKey: !!sealed_key, isDefault: false, modelsComplete: !!listed?.length }
@@ -68,7 +68,7 @@ export const openRegistry = async ({
   store: Store
   keys: KeyBox
   /** `people` reaches the APIs that people add, and `operator` those of the environment, which may be on a private network. */
-  ways: { people: Outside; operator: Outside }
+  ways: { people: OutsideFetch; operator: OutsideFetch }
   /** Milliseconds after which an API's model list is read again. */
   every: number
   /** Milliseconds that an API of the environment stays after the last copy of the service that had it. 0 with a single copy. */
@@ -88,7 +88,7 @@ export const openRegistry = async ({
   }
   const findOwn = async (owner: Owner, id: string): Promise<Row | undefined> =>
     (await rows('where owner = ? and (id = ? or asked = ?) order by id = ? desc limit 1', [owner, id, id, id]))[0]
-  const wayTo = (row: Row) => (row.from_setup ? ways.operator : ways.people)
+  const fetchFor = (row: Row) => (row.from_setup ? ways.operator : ways.people)
   const keyOf = (row: Row) => {
     if (!row.sealed_key) return undefined
     const key = keys.open(row.sealed_key, new URL(row.record.baseUrl).host)
@@ -99,7 +99,7 @@ export const openRegistry = async ({
   }
 
   /** Refuses to change an API of the environment: the next start would undo the change. */
-  const checkFree = (row?: Row) => {
+  const refuseIfFromSetup = (row?: Row) => {
     if (!row?.from_setup) return
     throw new Refusal(409, 'Esta API vem da configuração do serviço. Mude {nome} lá e reinicie o serviço.', {
       nome: setupName(row),
@@ -107,7 +107,7 @@ export const openRegistry = async ({
   }
 
   /** Stores a new record, unless the API has been changed since `row` was read. */
-  const write = async (row: Row, record: Kept) => {
+  const write = async (row: Row, record: StoredApi) => {
     await store.execute('update model_apis set record = ?, version = version + 1 where id = ? and version = ?', [
       JSON.stringify(record),
       row.id,
@@ -118,30 +118,30 @@ export const openRegistry = async ({
   const checkList = async (row: Row) => {
     const now = Date.now()
     await store.execute('update model_apis set checked_at = ? where id = ?', [now, row.id])
-    const record: Kept = { ...row.record, modelsCheckedAt: now }
+    const record: StoredApi = { ...row.record, modelsCheckedAt: now }
     try {
-      const found = await listModels(wayTo(row), record, keyOf(row))
-      await write(row, found?.length ? compareLists(record, found, now) : record)
+      const found = await listModels(fetchFor(row), record, keyOf(row))
+      await write(row, found?.length ? updateModelList(record, found, now) : record)
     } catch (error) {
       if (!(error instanceof Refusal)) throw error
       const { error: modelsRefreshError, values: modelsRefreshValues } = error.refused
       if (closed) return
       await write(row, { ...record, modelsRefreshError, modelsRefreshValues })
       if (row.from_setup && modelsRefreshError !== record.modelsRefreshError)
-        advise(`${setupName(row)} doesn't tell its models: ${error.message}`)
+        warnOperator(`${setupName(row)} doesn't tell its models: ${error.message}`)
     }
   }
 
   /**
-   * Tries to read the model lists that are missing in `found`, for `MOMENT` at most, and returns the APIs as they are then. A
+   * Tries to read the model lists that are missing in `found`, for `LIST_WAIT_MS` at most, and returns the APIs as they are then. A
    * model server may have been started after this service.
    */
   const withLists = async (found: Row[]): Promise<Row[]> => {
     const missing = found.filter(
-      row => providerOf(row).models.length === 0 && Math.abs(Date.now() - row.checked_at) > MOMENT,
+      row => providerOf(row).models.length === 0 && Math.abs(Date.now() - row.checked_at) > LIST_WAIT_MS,
     )
     if (!missing.length) return found
-    await Promise.race([Promise.all(missing.map(checkList)), wait(MOMENT, undefined, { ref: false })])
+    await Promise.race([Promise.all(missing.map(checkList)), wait(LIST_WAIT_MS, undefined, { ref: false })])
     return rows(
       `where id in (${found.map(() => '?')}) order by created_at, id`,
       found.map(({ id }) => id),
@@ -160,7 +160,7 @@ export const openRegistry = async ({
           // A time in the future was written before the clock was corrected.
           `where checked_at <= ? or checked_at > ? or (checked_at <= ? and owner = 'platform' and record ->> 'models' = '[]')
             order by checked_at limit 1`,
-          [Date.now() - every, Date.now() + SOON, Date.now() - SOON],
+          [Date.now() - every, Date.now() + EMPTY_LIST_RETRY_MS, Date.now() - EMPTY_LIST_RETRY_MS],
         )
         if (row) {
           await checkList(row)
@@ -174,14 +174,14 @@ export const openRegistry = async ({
     }
   }
 
-  const scopes = ({ uid, member }: Caller): Owner[] => {
+  const ownersFor = ({ uid, member }: Caller): Owner[] => {
     if (!member) return [`person:${uid}`]
     const { orgId } = payerOf(member)
     return [`person:${uid}`, ...(orgId ? [`org:${orgId}` as const] : []), 'platform']
   }
   const mayUse = ({ owner, record }: Row, caller: Caller) =>
     record.active &&
-    scopes(caller).includes(owner) &&
+    ownersFor(caller).includes(owner) &&
     (owner !== 'platform' || record.shared || caller.member?.role === 'superadmin')
 
   /** The `checked_at` that makes a list due now, yet behind those that are waiting, however often its owner saves the API. */
@@ -191,44 +191,44 @@ export const openRegistry = async ({
    * Reaches an API for people who don't own it. They can't correct its settings, so failures go to the service's log, and its
    * model list is read again: if that fails too, the owner sees why beside the API.
    */
-  const lentWay =
-    (row: Row): Outside =>
+  const lentFetch =
+    (row: Row): OutsideFetch =>
     async (address, request) => {
-      const tell = async (problem: string, kind = problem) => {
-        if (!advise(`The model API ${row.id} fails: ${problem}`, `${row.id}: ${kind}`)) return
+      const warn = async (problem: string, kind = problem) => {
+        if (!warnOperator(`The model API ${row.id} fails: ${problem}`, `${row.id}: ${kind}`)) return
         await store.execute('update model_apis set checked_at = ? where id = ?', [due(), row.id])
         nap.abort()
       }
-      const answer = await wayTo(row)(address, request).catch(async error => {
+      const answer = await fetchFor(row)(address, request).catch(async error => {
         if (!(error instanceof Refusal)) throw error
         const { error: kind, values, after } = error.refused
-        await tell(error.message, kind)
+        await warn(error.message, kind)
         // The API's address, and the one that it redirects to, are for its owner only.
         const erro = values?.erro ?? (values?.endereco && 'redirect')
         const text = 'Não foi possível conectar à API ({erro}). Avise quem a administra, ou escolha outra IA.'
         throw erro ? new Refusal(424, text, { erro }, after) : error
       })
       const status = answer.statusCode!
-      if ([401, 402, 403, 404, 429].includes(status) || status >= 500) await tell(`status ${status}`)
+      if ([401, 402, 403, 404, 429].includes(status) || status >= 500) await warn(`status ${status}`)
       return answer
     }
 
   const save = async (owner: Owner, { apiKey, ...entry }: ApiEntry, fromSetup: boolean): Promise<string> => {
-    const { id: asked, ...given } = entry
+    const { id: asked, ...fields } = entry
     const old = await findOwn(owner, asked)
-    const before = old?.record
-    const url = new URL(given.baseUrl)
-    const sameHost = !!before && keepsHost(new URL(before.baseUrl), url)
+    const oldRecord = old?.record
+    const url = new URL(fields.baseUrl)
+    const sameHost = !!oldRecord && isSameHost(new URL(oldRecord.baseUrl), url)
     if (!apiKey && old?.sealed_key && !sameHost) {
       throw new Refusal(400, 'O endereço desta API mudou: digite a chave de novo.')
     }
     const sealed = apiKey ? keys.seal(apiKey, url.host) : (old?.sealed_key ?? null)
     // On the same host, what the API said of its models stays.
-    const record: Kept = { ...(sameHost && before.kind === given.kind && before), ...given }
+    const record: StoredApi = { ...(sameHost && oldRecord.kind === fields.kind && oldRecord), ...fields }
     // `checkList` logs only new errors. Without the old one, it reports a wrong setup again at each start.
     if (fromSetup) Object.assign(record, { modelsRefreshError: undefined, modelsRefreshValues: undefined })
     // If the owner names no models, those of the last list count, even while the list can't be read.
-    if (record.listed && !given.models.length) Object.assign(record, withModels(record, record.listed))
+    if (record.listed && !fields.models.length) Object.assign(record, withModels(record, record.listed))
     if (old) {
       await store.execute(
         `update model_apis set record = ?, sealed_key = ?, from_setup = ?, version = version + 1, checked_at = ?
@@ -238,7 +238,7 @@ export const openRegistry = async ({
       return old.id
     }
     for (let id = asked; ; id = `${asked}-${randomBytes(3).toString('hex')}`) {
-      if (TAKEN.includes(id)) continue
+      if (RESERVED_IDS.includes(id)) continue
       const { rowsAffected } = await store.execute(
         `insert into model_apis (id, owner, asked, record, sealed_key, from_setup, checked_at, created_at)
           values (?, ?, ?, ?, ?, ?, ?, ?) on conflict do nothing`,
@@ -250,15 +250,15 @@ export const openRegistry = async ({
     }
   }
 
-  let renewing: NodeJS.Timeout | undefined
-  const working = checkLists()
+  let renewTimer: NodeJS.Timeout | undefined
+  const checking = checkLists()
   return {
     async owned(owner: Owner) {
       return (await rows('where owner = ? order by created_at, id', [owner])).map(providerOf)
     },
     /** The active APIs that the caller may use: their own first, then the organisation's and the platform's. */
     async offered(caller: Caller): Promise<ModelProvider[]> {
-      const owners = scopes(caller)
+      const owners = ownersFor(caller)
       const found = await rows(`where owner in (${owners.map(() => '?')}) order by created_at, id`, owners)
       return (await withLists(found.filter(row => mayUse(row, caller))))
         .sort((a, b) => owners.indexOf(a.owner) - owners.indexOf(b.owner))
@@ -273,7 +273,7 @@ export const openRegistry = async ({
       return {
         provider: { ...providerOf(row), isOwn: !isLent },
         key: keyOf(row),
-        outside: (isLent ? lentWay : wayTo)(row),
+        outside: (isLent ? lentFetch : fetchFor)(row),
         isLent,
       }
     },
@@ -281,7 +281,7 @@ export const openRegistry = async ({
     async keyFor(owner: Owner, id: string, baseUrl: string) {
       const row = await findOwn(owner, id)
       if (!row?.sealed_key) return undefined
-      if (!keepsHost(new URL(row.record.baseUrl), new URL(baseUrl))) {
+      if (!isSameHost(new URL(row.record.baseUrl), new URL(baseUrl))) {
         throw new Refusal(400, 'A chave guardada é de outro endereço: digite a chave para testar este.')
       }
       return keyOf(row)
@@ -289,9 +289,9 @@ export const openRegistry = async ({
     /** Adds an API, or replaces the one that its owner calls by the same id. */
     async save(owner: Owner, entry: ApiEntry) {
       const old = await findOwn(owner, entry.id)
-      checkFree(old)
-      if (!old && (await rows('where owner = ?', [owner])).length >= MOST)
-        throw new Refusal(400, 'Já há {n} APIs aqui. Remova uma para adicionar outra.', { n: MOST })
+      refuseIfFromSetup(old)
+      if (!old && (await rows('where owner = ?', [owner])).length >= MAX_APIS)
+        throw new Refusal(400, 'Já há {n} APIs aqui. Remova uma para adicionar outra.', { n: MAX_APIS })
       const id = await save(owner, entry, false)
       // Without models there is nothing to choose from, so wait for the list. Otherwise it is read in the background.
       const [row] = await rows('where id = ?', [id])
@@ -301,7 +301,7 @@ export const openRegistry = async ({
     async remove(owner: Owner, id: string) {
       const row = await findOwn(owner, id)
       if (!row) throw new Refusal(404, 'Esta API já não existe.')
-      checkFree(row)
+      refuseIfFromSetup(row)
       await store.batch(
         [
           ['insert or replace into former_apis values (?, ?)', [row.id, row.owner]],
@@ -335,14 +335,15 @@ export const openRegistry = async ({
         )
       }
       await renew()
-      if (lease) renewing = setInterval(() => renew().catch(error => report('[service] Model APIs', error)), lease / 5)
+      if (lease)
+        renewTimer = setInterval(() => renew().catch(error => report('[service] Model APIs', error)), lease / 5)
       nap.abort()
     },
     async close() {
       closed = true
-      clearInterval(renewing)
+      clearInterval(renewTimer)
       nap.abort()
-      await working
+      await checking
     },
   }
 }

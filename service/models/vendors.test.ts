@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
-import { type Asked, calls, says, startScriptedApi } from '../../journeys/scripted-api'
-import { startTrial, turnIn } from './kit'
+import { calls, type ScriptedRequest, says, startScriptedApi } from '../../journeys/scripted-api'
+import { readStreamedTurn, startTestService } from './test-service'
 
 const api = await startScriptedApi(['modelo-a', 'modelo-b', 'modelo-c'])
-const place = { baseUrl: `${api.url}/v1`, models: api.models, apiKey: 'chave' }
-const { newPerson } = await startTrial({
-  MODEL_API_COMUM: JSON.stringify(place),
-  MODEL_API_QWEN: JSON.stringify({ ...place, thinking: 'qwen' }),
-  MODEL_API_GRATUITA: JSON.stringify(place),
+const apiSetup = { baseUrl: `${api.url}/v1`, models: api.models, apiKey: 'chave' }
+const { newPerson } = await startTestService({
+  MODEL_API_COMUM: JSON.stringify(apiSetup),
+  MODEL_API_QWEN: JSON.stringify({ ...apiSetup, thinking: 'qwen' }),
+  MODEL_API_GRATUITA: JSON.stringify(apiSetup),
 })
 const ana = await newPerson()
 
@@ -21,9 +21,9 @@ const read = async (answer: Response) => {
 }
 const words = (records: { choices?: { delta: { content?: string } }[] }[]) =>
   records.map(({ choices }) => choices?.[0].delta.content ?? '').join('')
-const refuse = (asked: Asked, message: string, status = 400) => asked.refuse(status, { error: { message } })
+const refuse = (asked: ScriptedRequest, message: string, status = 400) => asked.refuse(status, { error: { message } })
 
-test.each<[why: string, model: string, complaint: (asked: Asked) => string | false]>([
+test.each<[why: string, model: string, complaint: (asked: ScriptedRequest) => string | false]>([
   [
     'streams only for verified accounts',
     'modelo-a',
@@ -61,7 +61,7 @@ test('a field whose removal didn’t solve an error is still sent in later reque
   const question = { role: 'user', content: 'Oi' }
   for (const messages of [[question, question], [question]]) {
     await read(await ana.post('/chat', { provider: 'qwen', stream: true, tracker: true, messages }))
-    expect(api.asked.at(-1)!.body.enable_thinking).toBe(true)
+    expect(api.requests.at(-1)!.body.enable_thinking).toBe(true)
   }
 })
 
@@ -80,7 +80,7 @@ test.each([
   api.answer = asked => {
     const isSeen = JSON.stringify(asked.body.messages).includes('data:image/png;base64,BAD')
     // Some APIs number their errors, so that no two are the same.
-    if (isSeen) refuse(asked, `${complaint} (request ${api.asked.length})`, status)
+    if (isSeen) refuse(asked, `${complaint} (request ${api.requests.length})`, status)
     else says('Olá!')(asked)
   }
   const partsWith = (picture: string) => [
@@ -95,7 +95,7 @@ test.each([
   const records = await ask('BAD=')
   expect(records[0]).toEqual({ velmora_unseen: true })
   expect(words(records)).toBe('Olá!')
-  expect(api.asked.at(-1)!.body).toMatchObject({
+  expect(api.requests.at(-1)!.body).toMatchObject({
     enable_thinking: true,
     messages: [messages[0], { role: 'user', content: expect.stringMatching(/^Que cor\?\n\n\[Você não vê/) }],
   })
@@ -103,9 +103,9 @@ test.each([
   const turn = { provider: 'qwen', messages: [{ role: 'user', content: partsWith('BAD=') }] }
   expect((await read(await ana.post('/v1/chat/agent-completions', turn)))[0]).toEqual({ velmora_unseen: true })
   // The next picture may be one that the API takes.
-  const before = api.asked.length
+  const before = api.requests.length
   expect(words(await ask('GOOD'))).toBe('Olá!')
-  expect(api.asked.length - before).toBe(1)
+  expect(api.requests.length - before).toBe(1)
 })
 
 test('a model that only answers as a stream can call tools too', async () => {
@@ -114,7 +114,9 @@ test('a model that only answers as a stream can call tools too', async () => {
       ? calls(['agenda', { dia: 3 }])(asked)
       : refuse(asked, 'parameter.enable_thinking must be set to false for non-streaming calls')
   const tools = [{ type: 'function', function: { name: 'agenda' } }]
-  const turn = await turnIn(await ana.post('/v1/chat/agent-completions', { provider: 'qwen', tools, messages }))
+  const turn = await readStreamedTurn(
+    await ana.post('/v1/chat/agent-completions', { provider: 'qwen', tools, messages }),
+  )
   expect(turn!.choices![0]).toMatchObject({
     finish_reason: 'tool_calls',
     message: { role: 'assistant', tool_calls: [{ function: { name: 'agenda', arguments: '{"dia":3}' } }] },
@@ -124,7 +126,7 @@ test('a model that only answers as a stream can call tools too', async () => {
 test('max_tokens is left out for an API that counts it as a part of the request', async () => {
   api.answer = asked =>
     asked.body.max_tokens ? refuse(asked, 'Request too large: Limit 8000, Requested 8100', 413) : says('Olá!')(asked)
-  const turn = await turnIn(
+  const turn = await readStreamedTurn(
     await ana.post('/v1/chat/agent-completions', { provider: 'comum', max_tokens: 8000, messages }),
   )
   expect(turn!.choices![0].message!.content).toBe('Olá!')
@@ -135,13 +137,15 @@ test('a conversation can go on with a model that requires the thoughts of earlie
     asked.body.messages.some(one => one.role === 'assistant' && !('reasoning_content' in one))
       ? refuse(asked, 'The `reasoning_content` in the thinking mode must be passed back to the API.')
       : says('Às dez.')(asked)
-  const before = api.asked.length
-  const said = [...messages, { role: 'assistant', content: 'Olá!' }, { role: 'user', content: 'Quando?' }]
+  const before = api.requests.length
+  const conversation = [...messages, { role: 'assistant', content: 'Olá!' }, { role: 'user', content: 'Quando?' }]
   for (let time = 0; time < 2; time++) {
-    const turn = await turnIn(await ana.post('/v1/chat/agent-completions', { provider: 'comum', messages: said }))
+    const turn = await readStreamedTurn(
+      await ana.post('/v1/chat/agent-completions', { provider: 'comum', messages: conversation }),
+    )
     expect(turn!.choices![0].message!.content).toBe('Às dez.')
   }
-  expect(api.asked.length - before).toBe(3)
+  expect(api.requests.length - before).toBe(3)
 })
 
 test('a refusal by the model itself is its answer, which ends even if the API keeps the connection open', async () => {
@@ -151,7 +155,7 @@ test('a refusal by the model itself is its answer, which ends even if the API ke
   const answer = await ana.post('/chat', { provider: 'comum', stream: true, messages })
   expect(words(await read(answer))).toBe('Não posso.')
   expect(Date.now() - began).toBeLessThan(10_000)
-  await api.asked.at(-1)!.hungUp
+  await api.requests.at(-1)!.hungUp
 })
 
 test('a prompt waits until the API’s limit per minute allows it, while background requests are refused', async () => {
@@ -168,19 +172,19 @@ test('a prompt waits until the API’s limit per minute allows it, while backgro
   expect(records.slice(0, 2)).toEqual([{ velmora_rest: 1 }, { velmora_rest: 2 }])
   expect(words(records)).toBe('Olá!')
 
-  const before = api.asked.length
+  const before = api.requests.length
   const aside = { job: 'sentence', asked: 'Oi', reply: 'Olá!' }
-  const put = await ana.call('/chat/aside', { provider: 'gratuita', language: 'pt', today: '2026-12-31', aside })
-  expect(put).toMatchObject({ status: 429, body: { after: expect.any(Number) } })
-  expect(put.body.after).toBeGreaterThan(30)
-  expect(api.asked.length).toBe(before)
+  const refusal = await ana.call('/chat/aside', { provider: 'gratuita', language: 'pt', today: '2026-12-31', aside })
+  expect(refusal).toMatchObject({ status: 429, body: { after: expect.any(Number) } })
+  expect(refusal.body.after).toBeGreaterThan(30)
+  expect(api.requests.length).toBe(before)
   expect(words(await read(await ana.post('/chat', prompt)))).toBe('Olá!')
 })
 
 test('an API that starts after the service is found once somebody wants a model', async () => {
   const late = await startScriptedApi()
   await late.close()
-  const { newPerson } = await startTrial({ MODEL_API_TARDIA: JSON.stringify({ baseUrl: `${late.url}/v1` }) })
+  const { newPerson } = await startTestService({ MODEL_API_TARDIA: JSON.stringify({ baseUrl: `${late.url}/v1` }) })
   const rui = await newPerson()
   await late.open()
   const models = async () => (await rui.call('/me/features')).body.llmProviders[0]?.models

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { startTrial } from '../models/kit'
+import { startTestService } from '../models/test-service'
 
-const { service, newPerson } = await startTrial()
+const { service, newPerson } = await startTestService()
 const [ana, bruno] = [await newPerson(), await newPerson()]
 
 const read = async (token: unknown) => {

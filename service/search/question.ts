@@ -1,6 +1,6 @@
 import type { Language } from '../../common/reply-language'
 import { beginning } from '../../common/text'
-import { fold, withoutPoliteness, wordsOf } from '../words'
+import { contentWordsOf, fold, withoutPoliteness } from '../words'
 
 /** What to look for on the web. */
 export interface Search {
@@ -14,13 +14,13 @@ export interface Search {
 }
 
 /** The most pages: more would make a reply slower, and seldom better. An agent picks the right ones by itself. */
-const MOST = { reply: 5, agent: 15 }
+const MAX_PAGES = { reply: 5, agent: 15 }
 
 /** Matches whole words in any script, while `\b` only knows Latin letters. */
 const words = (list: string) => new RegExp(`(?<![\\p{L}\\p{N}])(?:${list})(?![\\p{L}\\p{N}])`, 'iu')
 const start = (list: string) => new RegExp(`^[^\\p{L}\\p{N}]*(?:${list})(?![\\p{L}\\p{N}])`, 'iu')
 
-interface Tongue {
+interface LanguagePatterns {
   /** An explicit request to search the web. */
   orders: RegExp
   /** The beginning of a question about a fact. */
@@ -28,25 +28,25 @@ interface Tongue {
   /** Words for what changes from day to day. */
   news: RegExp
   /** Words for the person or the assistant, about whom no web page says anything. */
-  ours: RegExp
+  personalWords: RegExp
   /** The beginning of a request to work on the text after it. */
-  works: RegExp
+  textTasks: RegExp
   /** Words that refer to the question before. */
   follows: RegExp
 }
 
 /** Without accents, as `fold` writes. */
-const TONGUES: Record<Language, Tongue> = {
+const PATTERNS: Record<Language, LanguagePatterns> = {
   pt: {
     orders: words('(?:pesquis|procur|busqu|busc)\\p{L}* (?:[^.?!]{0,20} )?(?:na|pela) (?:web|internet)|na internet'),
     asks: start(
       '(?:e |mas |entao )?(?:quem|quando|onde|qual|quais|quant[oa]s?|que (?:dia|ano|horas)|o que (?:e|sao|foi|era|significa|aconteceu|houve))',
     ),
     news: words('noticias?|cotacao|placar|previsao do tempo|novidades d[aeo]s?'),
-    ours: words(
+    personalWords: words(
       'eu|me|mim|meus?|minhas?|nossos?|nossas?|voces?|te|(?:e|sao) (?:o |a |os |as )?(?:seus?|suas?)|acima|abaixo|anexos?',
     ),
-    works: start('(?:traduz|reescrev|corrij|resum|revis|melhor)\\p{L}*'),
+    textTasks: start('(?:traduz|reescrev|corrij|resum|revis|melhor)\\p{L}*'),
     follows: words('e (?:o|a|os|as|em|no|na|de|do|da|quem|quando|onde)|ele|ela|eles|elas|dele|dela|isso|la'),
   },
   en: {
@@ -55,8 +55,8 @@ const TONGUES: Record<Language, Tongue> = {
       "(?:and |but |so )?(?:who|whose|when|where|which|how (?:many|much|old|tall|far)|what(?:'s| is| are| was| were| does| happened| year| day| time))",
     ),
     news: words('news|weather|forecast|exchange rate|stock price|latest version'),
-    ours: words('i|me|my|mine|we|us|our|you|your|yours|above|below|attached'),
-    works: start('(?:translate|rewrite|correct|fix|proofread|summari[sz]e|improve)'),
+    personalWords: words('i|me|my|mine|we|us|our|you|your|yours|above|below|attached'),
+    textTasks: start('(?:translate|rewrite|correct|fix|proofread|summari[sz]e|improve)'),
     follows: words('and (?:the|in|of|what|who|when|where)|he|she|they|his|her|their|it|its|that|there'),
   },
   es: {
@@ -65,8 +65,8 @@ const TONGUES: Record<Language, Tongue> = {
       '(?:y |pero )?(?:quien(?:es)?|cuando|donde|cual(?:es)?|cuant[oa]s?|que (?:dia|ano|hora|es|son|fue|era|significa|paso))',
     ),
     news: words('noticias?|cotizacion|marcador|pronostico del tiempo|novedades de'),
-    ours: words('yo|me|mis?|nuestr[oa]s?|tu|tus|te|usted|ustedes|es su|son sus|arriba|abajo|adjunt[oa]s?'),
-    works: start('(?:traduc|traduz|reescrib|corrig|corrij|resum|revis|mejor)\\p{L}*'),
+    personalWords: words('yo|me|mis?|nuestr[oa]s?|tu|tus|te|usted|ustedes|es su|son sus|arriba|abajo|adjunt[oa]s?'),
+    textTasks: start('(?:traduc|traduz|reescrib|corrig|corrij|resum|revis|mejor)\\p{L}*'),
     follows: words('y (?:el|la|los|las|en|de|del|quien|cuando|donde)|ellos|ellas|eso|alli'),
   },
   ru: {
@@ -75,53 +75,57 @@ const TONGUES: Record<Language, Tongue> = {
       '(?:а |и |но )?(?:кто|когда|где|сколько|как(?:ой|ая|ое|ие|ого|ую) |в каком|что (?:такое|значит|случилось|произошло))',
     ),
     news: words('новости|новостей|погода|прогноз погоды|курс(?: \\p{L}+)?|счет матча'),
-    ours: words('я|мне|меня|мой|моя|мое|мои|мы|наш\\p{L}*|ты|тебя|тебе|твой|твоя|твое|вы|вас|вам|ваш\\p{L}*|выше|ниже'),
-    works: start('(?:перевед|перепиш|исправ|сократ|улучш|проверь)\\p{L}*'),
+    personalWords: words(
+      'я|мне|меня|мой|моя|мое|мои|мы|наш\\p{L}*|ты|тебя|тебе|твой|твоя|твое|вы|вас|вам|ваш\\p{L}*|выше|ниже',
+    ),
+    textTasks: start('(?:перевед|перепиш|исправ|сократ|улучш|проверь)\\p{L}*'),
     follows: words('а (?:в|на|у|кто|когда|где|как\\p{L}+)|он|она|они|его|ее|их|это|там'),
   },
   zh: {
     orders: /(?:上网|网上|联网|在网络上)(?:搜索?|查|找)|(?:搜索|查询|查)一下/,
     asks: /谁|什么时候|何时|哪里|哪儿|哪年|哪一|哪个|多少|几(?:个|年|点|岁)|是什么|什么是|发生了什么/,
     news: /新闻|天气|汇率|股价|比分|最新/,
-    ours: /我|你|您|咱|上面|下面|附件/,
-    works: /^(?:请|帮)?(?:翻译|改写|修改|总结|润色|校对)/,
+    personalWords: /我|你|您|咱|上面|下面|附件/,
+    textTasks: /^(?:请|帮)?(?:翻译|改写|修改|总结|润色|校对)/,
     follows: /^(?:那|那么)|呢[？?]?$|他|她|它|那里/,
   },
 }
 
 /** The languages that a text may be in, by its script. Those with Latin letters are told apart later, by their words. */
-const tonguesOf = (text: string): Language[] =>
+const possibleLanguages = (text: string): Language[] =>
   /\p{Script=Han}/u.test(text) ? ['zh'] : /\p{Script=Cyrillic}/u.test(text) ? ['ru'] : ['pt', 'en', 'es']
 
 /** The most characters of a question. A longer text is something to work on, and may not leave the service. */
-const LONGEST = 300
+const MAX_QUESTION_CHARS = 300
 
-const languageOf = (text: string): { lang: Language; ordered: boolean } | null => {
+const detectSearch = (text: string): { lang: Language; ordered: boolean } | null => {
   const plain = fold(text)
   const sentences = plain.split(/[.!?。！？¿¡\n]+/).map(one => withoutPoliteness(one.trim()))
-  const all = tonguesOf(text)
-  const ordering = all.find(lang => TONGUES[lang].orders.test(plain))
-  if (ordering) return { lang: ordering, ordered: true }
-  if (all.some(lang => TONGUES[lang].works.test(plain))) return null
-  const lang = all.find(lang => {
-    const { asks, news } = TONGUES[lang]
+  const languages = possibleLanguages(text)
+  const orderedIn = languages.find(lang => PATTERNS[lang].orders.test(plain))
+  if (orderedIn) return { lang: orderedIn, ordered: true }
+  if (languages.some(lang => PATTERNS[lang].textTasks.test(plain))) return null
+  const lang = languages.find(lang => {
+    const { asks, news } = PATTERNS[lang]
     return news.test(plain) || sentences.some(sentence => asks.test(sentence))
   })
-  return lang && !TONGUES[lang].ours.test(sentences.join('. ')) ? { lang, ordered: false } : null
+  return lang && !PATTERNS[lang].personalWords.test(sentences.join('. ')) ? { lang, ordered: false } : null
 }
 
 /** The important words of a question. Within a sentence, a common word with a capital letter is part of a name. */
 const keywordsOf = (text: string) => {
-  const all = [...text.matchAll(/(?<=([\p{L}\p{N},]\s+)?)[\p{L}\p{N}]+/gu)]
-  const telling = all.filter(([word, within]) => (within && /^\p{Lu}/u.test(word)) || wordsOf(word).length)
-  return [...new Set(telling.map(([word]) => word))].slice(0, 12).join(' ')
+  const matches = [...text.matchAll(/(?<=([\p{L}\p{N},]\s+)?)[\p{L}\p{N}]+/gu)]
+  const important = matches.filter(
+    ([word, textBefore]) => (textBefore && /^\p{Lu}/u.test(word)) || contentWordsOf(word).length,
+  )
+  return [...new Set(important.map(([word]) => word))].slice(0, 12).join(' ')
 }
 
 /** A search in the words of an agent. Only the beginning is used, since no service looks for more words than that has. */
-export const asSearch = (asked: string): Search => {
-  const text = beginning(asked, 1000)
-  const lang = languageOf(text)?.lang ?? tonguesOf(text)[0]
-  return { text, keywords: (lang !== 'zh' && keywordsOf(text)) || text, lang, most: MOST.agent }
+export const asSearch = (query: string): Search => {
+  const text = beginning(query, 1000)
+  const lang = detectSearch(text)?.lang ?? possibleLanguages(text)[0]
+  return { text, keywords: (lang !== 'zh' && keywordsOf(text)) || text, lang, most: MAX_PAGES.agent }
 }
 
 /**
@@ -129,17 +133,19 @@ export const asSearch = (asked: string): Search => {
  * or to change, a question about the person or the assistant.
  */
 export const searchFor = (questions: string[]): Search | null => {
-  const [before = '', asked = ''] = ['', ...questions].slice(-2).map(question => question.trim())
-  if (!asked || asked.length > LONGEST || asked.includes('```')) return null
-  const goesOn = !!before && before.length <= LONGEST
-  const own = languageOf(asked)
-  const found = own ?? (goesOn && asked.length < 60 ? languageOf(before) : null)
+  const [previous = '', question = ''] = ['', ...questions].slice(-2).map(question => question.trim())
+  if (!question || question.length > MAX_QUESTION_CHARS || question.includes('```')) return null
+  const hasPrevious = !!previous && previous.length <= MAX_QUESTION_CHARS
+  const own = detectSearch(question)
+  const found = own ?? (hasPrevious && question.length < 60 ? detectSearch(previous) : null)
   if (!found) return null
   const { lang, ordered } = found
-  const follows = goesOn && TONGUES[lang].follows.test(fold(asked))
+  const follows = hasPrevious && PATTERNS[lang].follows.test(fold(question))
   if (!own && !follows) return null
-  const text = [follows && before, ordered ? asked.replace(TONGUES[lang].orders, ' ') : asked].filter(Boolean).join(' ')
+  const text = [follows && previous, ordered ? question.replace(PATTERNS[lang].orders, ' ') : question]
+    .filter(Boolean)
+    .join(' ')
   const keywords = lang === 'zh' ? text : keywordsOf(text)
   // Without any letter, it is a calculation, which needs no search.
-  return /\p{L}/u.test(keywords) ? { text, keywords, lang, most: MOST.reply } : null
+  return /\p{L}/u.test(keywords) ? { text, keywords, lang, most: MAX_PAGES.reply } : null
 }

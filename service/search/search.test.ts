@@ -1,15 +1,15 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { END_OF_DATA } from '../../common/chat'
-import { startTrial } from '../models/kit'
-import { refuses, startVendors } from '../tasks/kit'
+import { startTestService } from '../models/test-service'
+import { responseWith, startFakeVendors } from '../tasks/fake-vendors'
 
 const tavily = 'api.tavily.com/search'
 const keenable = 'api.keenable.ai/v1/search'
 const wikipedia = 'pt.wikipedia.org/w/api.php'
 
-const vendors = await startVendors()
+const vendors = await startFakeVendors()
 const baseUrl = `${vendors.url}/modelo/v1/chat/completions`
-const { newPerson, service } = await startTrial({
+const { newPerson, service } = await startTestService({
   TASK_TOOLS_URL: vendors.url,
   SEARCH_CONTACT: 'ti@exemplo.com',
   MODEL_API_X: JSON.stringify({ baseUrl, models: ['m1'], shared: true }),
@@ -69,7 +69,7 @@ test('the first service finds pages for the model, and the person is told which'
 })
 
 test('if a service fails, the next one is asked, and the first is left out for a while; a reply comes even if all fail', async () => {
-  vendors.script[tavily] = refuses(432, { detail: { error: 'plan used up' } })
+  vendors.script[tavily] = responseWith(432, { detail: { error: 'plan used up' } })
   expect((await ask()).sources).toEqual(['https://exemplo.com/outra'])
   expect(vendors.last(keenable).headers).toMatchObject({ 'x-api-key': 'keen_secreta' })
   const before = vendors.heard.filter(({ path }) => path === tavily).length

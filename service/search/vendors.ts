@@ -4,7 +4,7 @@ import { version } from '../../package.json'
 import type { Search } from './question'
 
 /** A page that a search found. */
-export interface Found {
+export interface FoundPage {
   title: string
   /** The address of the page; relative if it is on the host of the service. */
   url: string
@@ -20,7 +20,7 @@ export interface Vendor {
   headers(key?: string): Record<string, string>
   /** The body of a POST request. Without it, a GET request is sent. */
   body?(search: Search): object
-  answer: v.GenericSchema<unknown, Found[]>
+  answer: v.GenericSchema<unknown, FoundPage[]>
   /** The most requests at the same time: the vendor refuses more. */
   atOnce?: number
 }

@@ -1,34 +1,34 @@
 import { TASK_CREDENTIALS, type TaskBoard, type TaskPerson, type TaskProvider } from '../../common/tasks'
 import { Refusal } from '../api/refusal'
 import type { KeyBox } from '../models/keys'
-import type { Outside } from '../models/outside'
+import type { OutsideFetch } from '../models/outside-fetch'
 import type { Store } from '../store'
-import { askerOf } from './asking'
-import type { Ask, Credentials, Tool } from './tool'
+import { newAskTool } from './ask-tool'
+import type { AskTool, Credentials, Tool } from './tool'
 import { TOOLS } from './tools'
 
 /** The owner of a connection: a person, or an organisation that shares it with its members. */
 export type ConnectionOwner = `person:${string}` | `org:${string}`
 
 /** How long boards are cached, in ms: some tools allow few requests for them. */
-const FRESH = 60_000
+const BOARDS_FRESH_MS = 60_000
 
 /** The accounts in project tools, of people and of organisations. Their credentials are encrypted and go to the tool alone. */
-export const openConnections = async (store: Store, keys: KeyBox, outside: Outside) => {
+export const openConnections = async (store: Store, keys: KeyBox, outside: OutsideFetch) => {
   await store.makeTables({
     task_connections:
       'owner text not null, provider text not null, sealed text not null, me text not null, primary key (owner, provider)',
   })
   /** Cached boards, by encrypted credentials. These change with each new connection, even in another copy of the service. */
-  const known = new Map<string, Promise<TaskBoard[]>>()
+  const cachedBoards = new Map<string, Promise<TaskBoard[]>>()
 
-  const boardsOf = (sealed: string, tool: Tool, ask: Ask) => {
-    const found = known.get(sealed) ?? tool.boards(ask)
-    if (known.has(sealed)) return found
-    known.set(sealed, found)
-    const forget = () => known.delete(sealed)
+  const boardsOf = (sealed: string, tool: Tool, ask: AskTool) => {
+    const found = cachedBoards.get(sealed) ?? tool.boards(ask)
+    if (cachedBoards.has(sealed)) return found
+    cachedBoards.set(sealed, found)
+    const forget = () => cachedBoards.delete(sealed)
     // An empty list isn't cached, since the person will add a board and look again.
-    found.then(boards => (boards.length ? setTimeout(forget, FRESH).unref() : forget()), forget)
+    found.then(boards => (boards.length ? setTimeout(forget, BOARDS_FRESH_MS).unref() : forget()), forget)
     return found
   }
 
@@ -38,7 +38,7 @@ export const openConnections = async (store: Store, keys: KeyBox, outside: Outsi
     for (const [at, host] of hosts.entries()) {
       const credentials = host ? { ...given, host } : given
       try {
-        return { credentials, me: await tool.me(askerOf(outside, tool, credentials)) }
+        return { credentials, me: await tool.me(newAskTool(outside, tool, credentials)) }
       } catch (error) {
         if (at === hosts.length - 1) throw error
       }
@@ -57,12 +57,12 @@ export const openConnections = async (store: Store, keys: KeyBox, outside: Outsi
       const sql = 'select sealed, me from task_connections where owner = ? and provider = ?'
       const [row] = (await store.execute(sql, [owner, provider])).rows
       const tool = TOOLS[provider]
-      const place = `${owner}/${provider}`
-      const opened = row && keys.open(row.sealed, place)
-      if (!opened)
+      const boundTo = `${owner}/${provider}`
+      const decrypted = row && keys.open(row.sealed, boundTo)
+      if (!decrypted)
         throw new Refusal(409, 'Conecte de novo a conta do {app} em Configurações → Integrações.', { app: tool.name })
-      const credentials: Credentials = JSON.parse(opened)
-      const ask = askerOf(outside, tool, credentials)
+      const credentials: Credentials = JSON.parse(decrypted)
+      const ask = newAskTool(outside, tool, credentials)
       return {
         tool,
         /** The person that the account belongs to. */
@@ -79,11 +79,11 @@ export const openConnections = async (store: Store, keys: KeyBox, outside: Outsi
       if (names.some(name => !fields[name])) throw new Refusal(400, 'Preencha todos os campos.')
       const given = Object.fromEntries(names.map(name => [name, fields[name]!]))
       const { credentials, me } = await tryOut(TOOLS[provider], given)
-      const place = `${owner}/${provider}`
+      const boundTo = `${owner}/${provider}`
       await store.execute('insert or replace into task_connections values (?, ?, ?, ?)', [
         owner,
         provider,
-        keys.seal(JSON.stringify(credentials), place),
+        keys.seal(JSON.stringify(credentials), boundTo),
         JSON.stringify(me),
       ])
       return me

@@ -13,16 +13,16 @@ import {
   taskStatus,
 } from '../../common/tasks'
 import { Refusal } from '../api/refusal'
-import { type Backend, type Caller, post } from '../api/route'
+import { addRoute, type Backend, type Caller } from '../api/route'
 import { openKeyBox } from '../models/keys'
-import type { Outside } from '../models/outside'
+import type { OutsideFetch } from '../models/outside-fetch'
 import { type ConnectionOwner, openConnections } from './connections'
 
 /** The name by which people recognise an account. */
 export const nameOf = (person?: TaskPerson) => person?.username || person?.fullName || ''
 
 /** Routes for creating tasks in the project tools of people and their organisations. */
-export const addTasks = async (backend: Backend, outside: Outside) => {
+export const addTasks = async (backend: Backend, outside: OutsideFetch) => {
   const { store, settings, access } = backend
   const keys = openKeyBox(settings.data, 'task-keys')
   const connections = await openConnections(store, keys, outside)
@@ -60,13 +60,13 @@ export const addTasks = async (backend: Backend, outside: Outside) => {
   }
 
   /** Opens the connection that the caller uses for a tool. */
-  const inForce = async (caller: Caller, provider: TaskProvider) => {
+  const openConnection = async (caller: Caller, provider: TaskProvider) => {
     if (!(await isOn(caller))) throw new Refusal(403, 'O comando /task está desativado para a sua conta.')
     const source = (await appsOf(caller)).find(({ id }) => id === provider)?.source ?? 'user'
     return { source, ...(await connections.open(ownerOf(caller, source)!, provider)) }
   }
 
-  post(backend, taskStatus, {}, async (_, caller) => {
+  addRoute(backend, taskStatus, {}, async (_, caller) => {
     const apps = await appsOf(caller)
     const first = apps.find(({ connected }) => connected)?.id
     return {
@@ -77,36 +77,36 @@ export const addTasks = async (backend: Backend, outside: Outside) => {
     }
   })
 
-  post(backend, taskMeta, {}, async ({ provider }, caller) => {
-    const { boards, me, source } = await inForce(caller, provider)
+  addRoute(backend, taskMeta, {}, async ({ provider }, caller) => {
+    const { boards, me, source } = await openConnection(caller, provider)
     const { orgId } = caller.member!
     const organisation = orgId ? await access.organisations.get(orgId) : null
     return { boards: await boards(), orgName: organisation?.name ?? '', me, source }
   })
 
-  post(backend, taskMembers, {}, async ({ provider, boardId }, caller) => {
-    const { tool, ask } = await inForce(caller, provider)
+  addRoute(backend, taskMembers, {}, async ({ provider, boardId }, caller) => {
+    const { tool, ask } = await openConnection(caller, provider)
     return { members: await tool.members(ask, boardId) }
   })
 
-  post(backend, createTask, { limit: 256 * 1024 }, async ({ provider, ...task }, caller) => {
-    const { tool, ask, credentials } = await inForce(caller, provider)
-    if (task.desc.length > (tool.longest ?? Number.POSITIVE_INFINITY)) {
+  addRoute(backend, createTask, { limit: 256 * 1024 }, async ({ provider, ...task }, caller) => {
+    const { tool, ask, credentials } = await openConnection(caller, provider)
+    if (task.desc.length > (tool.maxDescriptionChars ?? Number.POSITIVE_INFINITY)) {
       throw new Refusal(400, 'A descrição é longa demais para o {app}: o limite é {n} caracteres.', {
         app: tool.name,
-        n: tool.longest!,
+        n: tool.maxDescriptionChars!,
       })
     }
     return { title: task.title, url: await tool.create(ask, task, credentials) }
   })
 
-  post(backend, connectTasks, {}, async ({ provider, ...fields }, { uid }) => ({
+  addRoute(backend, connectTasks, {}, async ({ provider, ...fields }, { uid }) => ({
     username: nameOf(await connections.connect(`person:${uid}`, provider, fields)),
   }))
 
-  post(backend, disconnectTasks, {}, ({ provider }, { uid }) => connections.disconnect(`person:${uid}`, provider))
+  addRoute(backend, disconnectTasks, {}, ({ provider }, { uid }) => connections.disconnect(`person:${uid}`, provider))
 
-  post(backend, preferTasks, {}, async ({ provider, use }, { uid }) => {
+  addRoute(backend, preferTasks, {}, async ({ provider, use }, { uid }) => {
     await store.execute('insert or replace into task_choices values (?, ?, ?)', [uid, provider, use])
   })
 

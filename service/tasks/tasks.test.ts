@@ -2,19 +2,19 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openKeyBox } from '../models/keys'
-import { startTrial } from '../models/kit'
-import { openOutside, toOne } from '../models/outside'
+import { openOutsideFetch, sendAllTo } from '../models/outside-fetch'
+import { startTestService } from '../models/test-service'
 import { openConnections } from './connections'
-import { refuses, startVendors } from './kit'
+import { responseWith, startFakeVendors } from './fake-vendors'
 
-const vendors = await startVendors()
-const { newPerson, folder, service } = await startTrial({ TASK_TOOLS_URL: vendors.url })
+const vendors = await startFakeVendors()
+const { newPerson, folder, service } = await startTestService({ TASK_TOOLS_URL: vendors.url })
 const ana = await newPerson()
 const bruno = await newPerson()
 
 const trello = 'api.trello.com/1'
 const card = { provider: 'trello', listId: 'l', title: ' Ligar \n hoje ', desc: '', memberIds: [] }
-const works = {
+const workingTrello = {
   [`${trello}/members/me`]: { id: 'm', fullName: 'Ana Prado', username: 'ana' },
   [`${trello}/members/me/boards`]: [{ id: 'b', name: 'Site', lists: [{ id: 'l', name: 'A fazer' }] }],
   [`POST ${trello}/cards`]: { url: 'https://trello.com/c/1' },
@@ -22,7 +22,7 @@ const works = {
 
 test('an account is connected once the tool has accepted it, and only for the person who connected it', async () => {
   const keys = { provider: 'trello', apiKey: 'chave-secreta', token: 'senha-secreta' }
-  vendors.script = { [`${trello}/members/me`]: refuses(401, 'invalid token') }
+  vendors.script = { [`${trello}/members/me`]: responseWith(401, 'invalid token') }
   expect(await ana.call('/task/connect', keys)).toMatchObject({
     status: 424,
     body: { error: expect.stringMatching(/^O Trello recusou as credenciais/) },
@@ -30,7 +30,7 @@ test('an account is connected once the tool has accepted it, and only for the pe
   expect(await ana.call('/task/connect', { ...keys, token: ' ' })).toMatchObject({ status: 400 })
   expect((await ana.call('/task/status')).body).toMatchObject({ feature: true, connected: false })
 
-  vendors.script = works
+  vendors.script = workingTrello
   expect((await ana.call('/task/connect', keys)).body).toEqual({ username: 'ana' })
   expect((await ana.call('/task/status')).body).toMatchObject({
     connected: true,
@@ -38,8 +38,8 @@ test('an account is connected once the tool has accepted it, and only for the pe
     apps: { trello: { source: 'user', hasOwn: true, ownUsername: 'ana', hasOrg: false }, jira: { connected: false } },
   })
   expect((await ana.call('/task/meta', { provider: 'trello' })).body).toEqual({
-    boards: works[`${trello}/members/me/boards`],
-    me: works[`${trello}/members/me`],
+    boards: workingTrello[`${trello}/members/me/boards`],
+    me: workingTrello[`${trello}/members/me`],
     source: 'user',
     orgName: '',
   })
@@ -57,22 +57,24 @@ test('an account is connected once the tool has accepted it, and only for the pe
 
 test('the response says whether a task was created, wasn’t, or may have been', async () => {
   expect((await ana.call('/task/create', card)).body).toEqual({ title: 'Ligar hoje', url: 'https://trello.com/c/1' })
-  const told = async (answer: unknown) => {
-    vendors.script = { ...works, [`POST ${trello}/cards`]: answer }
+  const errorFor = async (answer: unknown) => {
+    vendors.script = { ...workingTrello, [`POST ${trello}/cards`]: answer }
     const { status, body } = await ana.call('/task/create', card)
     return `${status} ${body.error}`
   }
-  expect(await told(refuses(400, { message: 'invalid idList' }))).toBe('424 O Trello recusou o pedido: invalid idList')
-  expect(await told(refuses(429, {}, { 'retry-after': '8' }))).toMatch(/^429 .* em 8 segundos\.$/)
-  for (const answer of ['hangs up', refuses(502, '<html>'), refuses(200, '<html>')]) {
-    expect(await told(answer)).toMatch(/^504 O Trello não confirmou a criação/)
+  expect(await errorFor(responseWith(400, { message: 'invalid idList' }))).toBe(
+    '424 O Trello recusou o pedido: invalid idList',
+  )
+  expect(await errorFor(responseWith(429, {}, { 'retry-after': '8' }))).toMatch(/^429 .* em 8 segundos\.$/)
+  for (const answer of ['hangs up', responseWith(502, '<html>'), responseWith(200, '<html>')]) {
+    expect(await errorFor(answer)).toMatch(/^504 O Trello não confirmou a criação/)
   }
   const long = await ana.call('/task/create', { ...card, desc: 'a'.repeat(16_385) })
   expect(long).toMatchObject({ status: 400, body: { error: expect.stringContaining('16384') } })
 })
 
 test('people choose between their own account and that of their organisation', async () => {
-  vendors.script = works
+  vendors.script = workingTrello
   const caio = await newPerson('member', 'nos')
   const chief = await newPerson('orgadmin', 'nos')
   const team = { orgId: 'nos', provider: 'trello' }
@@ -101,14 +103,14 @@ test('people choose between their own account and that of their organisation', a
 })
 
 test('another copy of the service uses a newly connected account at once', async () => {
-  vendors.script = works
-  const outside = openOutside(true)
+  vendors.script = workingTrello
+  const outside = openOutsideFetch(true)
   const keys = openKeyBox(folder, 'task-keys')
-  const other = await openConnections(service.backend.store, keys, toOne(vendors.url, outside))
+  const other = await openConnections(service.backend.store, keys, sendAllTo(vendors.url, outside))
   const boards = async () => (await other.open(`person:${ana.uid}`, 'trello')).boards()
   expect(await boards()).toMatchObject([{ name: 'Site' }])
   const place = `${trello}/members/me/boards`
-  vendors.script = { ...works, [place]: [{ ...works[place][0], name: 'Loja' }] }
+  vendors.script = { ...workingTrello, [place]: [{ ...workingTrello[place][0], name: 'Loja' }] }
   expect(await boards()).toMatchObject([{ name: 'Site' }])
   await ana.call('/task/connect', { provider: 'trello', apiKey: 'outra', token: 'outra' })
   expect(await boards()).toMatchObject([{ name: 'Loja' }])
@@ -124,7 +126,7 @@ test('a disconnected account can’t be used any more', async () => {
 test('Wrike: connecting finds the data centre that has the account', async () => {
   const me = { data: [{ id: 'W', firstName: 'Ana', lastName: 'Prado' }] }
   vendors.script = {
-    'www.wrike.com/api/v4/contacts': refuses(401, {
+    'www.wrike.com/api/v4/contacts': responseWith(401, {
       error: 'not_authorized',
       errorDescription: 'Access token is unknown',
     }),
@@ -136,7 +138,7 @@ test('Wrike: connecting finds the data centre that has the account', async () =>
 })
 
 test('people whose /task is switched off can’t create tasks, and the organisation is shown by its name', async () => {
-  vendors.script = works
+  vendors.script = workingTrello
   const { access } = service.backend
   const orgId = await access.organisations.create('Padaria Sol')
   const rui = await newPerson('member', orgId)

@@ -4,7 +4,7 @@ import type { NewTask, TaskBoard, TaskPerson } from '../../common/tasks'
 /** The credentials for an account of a tool, by the names in `TASK_CREDENTIALS`. */
 export type Credentials = Record<string, string>
 
-export interface Question {
+export interface RequestOptions {
   /** Parameters of the address. Undefined ones are left out. */
   query?: Record<string, string | number | undefined>
   /** Sent as JSON. */
@@ -16,7 +16,11 @@ export interface Question {
 }
 
 /** Sends a request to a tool, and checks the response against the schema `answer`. */
-export type Ask = <S extends v.GenericSchema>(path: string, answer: S, question?: Question) => Promise<v.InferOutput<S>>
+export type AskTool = <S extends v.GenericSchema>(
+  path: string,
+  answer: S,
+  question?: RequestOptions,
+) => Promise<v.InferOutput<S>>
 
 export interface Answer {
   status: number
@@ -35,14 +39,14 @@ export interface Tool {
   /** Hosts of which one has the account. Connecting finds out which, and adds it to the credentials as `host`. */
   hosts?: string[]
   /** The most characters of a description. */
-  longest?: number
+  maxDescriptionChars?: number
   /** Corrects the status of a response, for vendors that send a misleading one. */
   statusOf?(answer: Answer): number
-  me(ask: Ask): Promise<TaskPerson>
-  boards(ask: Ask): Promise<TaskBoard[]>
-  members(ask: Ask, boardId: string): Promise<TaskPerson[]>
+  me(ask: AskTool): Promise<TaskPerson>
+  boards(ask: AskTool): Promise<TaskBoard[]>
+  members(ask: AskTool, boardId: string): Promise<TaskPerson[]>
   /** Resolves to the address of the new task. */
-  create(ask: Ask, task: NewTask, credentials: Credentials): Promise<string>
+  create(ask: AskTool, task: NewTask, credentials: Credentials): Promise<string>
 }
 
 /* Schemas for parts of the responses. */
@@ -56,15 +60,15 @@ export const Titled = v.pipe(
   v.transform(({ id, title }) => ({ id, name: title })),
 )
 /** The schema of a person, by the names that a tool has for these three fields. */
-export const personBy = (id: string, fullName: string, username: string) =>
+export const personSchema = (id: string, fullName: string, username: string) =>
   v.pipe(
     v.object({ [id]: Id, [fullName]: Text, [username]: Text }),
     v.transform(found => ({ id: found[id], fullName: found[fullName], username: found[username] })),
   )
 
 /** Sends a GraphQL query or mutation, and resolves to the `fields` of its result. */
-export const graph = async <Fields extends v.ObjectEntries>(
-  ask: Ask,
+export const askGraphql = async <Fields extends v.ObjectEntries>(
+  ask: AskTool,
   query: string,
   fields: Fields,
   variables = {},
@@ -72,22 +76,22 @@ export const graph = async <Fields extends v.ObjectEntries>(
 ) => (await ask('', v.object({ data: v.object(fields) }), { body: { query, variables }, makes })).data
 
 /** The id of a list, for tools that also need the board to create a task. */
-export const within = (board: string, list: string) => `${board}/${list}`
-/** The lists of a board, with ids made by `within`. */
-export const listsWithin = (board: string, lists: { id: string; name: string }[]) =>
-  lists.map(({ id, name }) => ({ id: within(board, id), name }))
-export const parted = (id: string): [board: string, list: string] => {
+export const joinIds = (board: string, list: string) => `${board}/${list}`
+/** The lists of a board, with ids made by `joinIds`. */
+export const listsOfBoard = (board: string, lists: { id: string; name: string }[]) =>
+  lists.map(({ id, name }) => ({ id: joinIds(board, id), name }))
+export const splitId = (id: string): [board: string, list: string] => {
   const at = id.indexOf('/')
   return at < 0 ? [id, ''] : [id.slice(0, at), id.slice(at + 1)]
 }
 
 /** The most boards that are loaded: nobody looks through more, and each may need requests of its own. */
-export const MOST_BOARDS = 50
+export const MAX_BOARDS = 50
 
 /** Reads pages until there is none left, or there are enough entries. */
 export const allPages = async <T, Next>(
   read: (next?: Next) => Promise<{ entries: T[]; next?: Next | null }>,
-  enough = 1000,
+  limit = 1000,
 ): Promise<T[]> => {
   const all: T[] = []
   let next: Next | null | undefined
@@ -95,12 +99,12 @@ export const allPages = async <T, Next>(
     const page = await read(next ?? undefined)
     all.push(...page.entries)
     next = page.entries.length ? page.next : null
-  } while (next && all.length < enough)
-  return all.slice(0, enough)
+  } while (next && all.length < limit)
+  return all.slice(0, limit)
 }
 
 /** Runs `work` for each thing, five at a time, since tools limit requests. */
-export const forEach = async <T, R>(things: T[], work: (thing: T) => Promise<R>): Promise<R[]> => {
+export const mapInBatches = async <T, R>(things: T[], work: (thing: T) => Promise<R>): Promise<R[]> => {
   const done: R[] = []
   for (let at = 0; at < things.length; at += 5) done.push(...(await Promise.all(things.slice(at, at + 5).map(work))))
   return done

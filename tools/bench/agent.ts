@@ -33,12 +33,12 @@ const newProject = () => {
 export default async () => {
   let spoke = 0
   const api = createServer(async (request, response) => {
-    let asked = ''
-    for await (const piece of request) asked += piece
+    let body = ''
+    for await (const piece of request) body += piece
     const say = (delta: object) => response.write(`data: ${JSON.stringify({ choices: [{ index: 0, delta }] })}\n\n`)
     response.writeHead(200, { 'content-type': 'text/event-stream' })
     const call = { name: 'search_files', arguments: '{"pattern":"agulha"}' }
-    if (JSON.parse(asked).messages.at(-1).role === 'user') say({ tool_calls: [{ index: 0, id: 'c', function: call }] })
+    if (JSON.parse(body).messages.at(-1).role === 'user') say({ tool_calls: [{ index: 0, id: 'c', function: call }] })
     else {
       spoke = performance.now()
       say({ content: 'Achei.' })
@@ -58,14 +58,14 @@ export default async () => {
     for (let round = 0; round < ROUNDS; round++) {
       let began = 0
       await new Promise<void>((done, fail) => {
-        const hear = ({ type }: EngineEvent) => {
+        const onEvent = ({ type }: EngineEvent) => {
           if (type === 'session.next.tool.called') began = performance.now()
           if (type === 'session.next.tool.success') times.search.push(since(began))
           if (type === 'session.next.text.delta') times.word.push(since(spoke))
           if (type === 'session.error') fail(new Error('The agent failed.'))
           if (type === 'session.idle') done()
         }
-        void engine.subscribeEvents(hear, fail)
+        void engine.subscribeEvents(onEvent, fail)
         void engine.request('POST', `/api/session/${id}/prompt`, { prompt: { text: 'Onde está a agulha?' } })
       })
       began = performance.now()

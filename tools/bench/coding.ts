@@ -2,16 +2,16 @@ import { chromium, type Page } from 'playwright-core'
 import type { EngineEvent } from '../../common/coding'
 import { startService } from './service'
 
-const LINES = 2000
+const TOOL_LINES = 2000
 const TOKENS = 1000
 /** How many tokens arrive between two frames. */
-const AT_ONCE = 5
+const TOKENS_PER_FRAME = 5
 const FRAMES = 200
 const ROUNDS = 3
 
 const ms = (time: number) => `${time.toFixed(2)} ms`
 
-type Told = { tellEngine(event: EngineEvent | object): void }
+type EngineWindow = { tellEngine(event: EngineEvent | object): void }
 
 /** Replaces the desktop's functions by an engine whose events the benchmark sends with `tellEngine`. */
 const pretendDesktop = () => {
@@ -63,7 +63,7 @@ const openProject = async (page: Page, url: string) => {
   await page.locator('#codePrompt').fill('Arrume tudo')
   await page.keyboard.press('Enter')
   await page.evaluate(async lines => {
-    const { tellEngine } = window as unknown as Told
+    const { tellEngine } = window as unknown as EngineWindow
     for (let line = 0; line < lines; line++) {
       const data = { sessionID: 's', turno: 1, callID: `c${line}` }
       const input = { path: `src/parte${line}/arquivo.ts` }
@@ -71,7 +71,7 @@ const openProject = async (page: Page, url: string) => {
       tellEngine({ type: 'session.next.tool.success', data })
       if (line % 100 === 0) await new Promise(requestAnimationFrame)
     }
-  }, LINES)
+  }, TOOL_LINES)
   await page.waitForTimeout(3000)
 }
 
@@ -96,7 +96,7 @@ const measure = async (page: Page, many: number, act: (round: number) => Promise
   return Object.fromEntries(Object.keys(PARTS).map((part, at) => [part, best![at]])) as Work
 }
 
-const sayPlain = async ([tokens, atOnce]: number[]) => {
+const showPlainTokens = async ([tokens, atOnce]: number[]) => {
   const text = document.querySelector('p')!
   text.textContent = ''
   for (let token = 0; token < tokens; token++) {
@@ -105,8 +105,8 @@ const sayPlain = async ([tokens, atOnce]: number[]) => {
   }
 }
 
-const say = async ([tokens, atOnce, round]: number[]) => {
-  const { tellEngine } = window as unknown as Told
+const showAgentTokens = async ([tokens, atOnce, round]: number[]) => {
+  const { tellEngine } = window as unknown as EngineWindow
   const data = { sessionID: 's', turno: 1, assistantMessageID: 'm', textID: `t${round}` }
   for (let token = 0; token < tokens; token++) {
     tellEngine({ type: 'session.next.text.delta', data: { ...data, delta: ` palavra${token}` } })
@@ -131,7 +131,7 @@ export default async () => {
     const context = await browser.newContext({ locale: 'pt-BR', viewport: { width: 1440, height: 900 } })
     const empty = await context.newPage()
     await empty.setContent('<!doctype html><p style="width: 640px; font: 15px/1.65 sans-serif">')
-    const plain = await measure(empty, TOKENS, () => empty.evaluate(sayPlain, [TOKENS, AT_ONCE]))
+    const plain = await measure(empty, TOKENS, () => empty.evaluate(showPlainTokens, [TOKENS, TOKENS_PER_FRAME]))
     await empty.close()
 
     await context.addInitScript(pretendDesktop)
@@ -139,10 +139,14 @@ export default async () => {
     await openProject(page, service.url)
     const rows: Record<string, Work> = {
       'a token of plain text in an empty page': plain,
-      'a token of the agent': await measure(page, TOKENS, round => page.evaluate(say, [TOKENS, AT_ONCE, round])),
+      'a token of the agent': await measure(page, TOKENS, round =>
+        page.evaluate(showAgentTokens, [TOKENS, TOKENS_PER_FRAME, round]),
+      ),
       'a frame while scrolling': await measure(page, FRAMES, () => page.evaluate(scroll, FRAMES)),
     }
-    console.log(`A project with ${LINES} tool lines; ${TOKENS} tokens in one paragraph, ${AT_ONCE} a frame`)
+    console.log(
+      `A project with ${TOOL_LINES} tool lines; ${TOKENS} tokens in one paragraph, ${TOKENS_PER_FRAME} a frame`,
+    )
     console.table(
       Object.entries(rows).map(([what, { all, script, style, layout }]) => ({
         what,

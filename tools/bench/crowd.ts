@@ -21,7 +21,7 @@ const visitor = `
   next()`
 
 /** Talks to the live database in the vendor's protocol. `ask` waits for the response, `say` doesn't. */
-const speak = async (address: string, token = '') => {
+const connectLive = async (address: string, token = '') => {
   const socket = new WebSocket(`${address.replace('http', 'ws')}/.ws?v=5`)
   await once(socket, 'message')
   let request = 0
@@ -51,7 +51,7 @@ const SIGN_UP = '/identitytoolkit.googleapis.com/v1/accounts:signUp?key=x'
 const JSON_BODY = { 'content-type': 'application/json' }
 
 /** Makes a request look as if it came from another network. */
-const from = (network: number) => ({ 'x-forwarded-for': `203.0.113.${network}` })
+const fromNetwork = (network: number) => ({ 'x-forwarded-for': `203.0.113.${network}` })
 
 /** Opens many connections, 100 at a time. */
 const openMany = async <T>(count: number, open: (i: number) => Promise<T>) => {
@@ -72,15 +72,15 @@ const post = async (url: string, body: object | Buffer, token = '', headers = {}
 }
 
 /** Repeats each work for ever, in the background. */
-const repeatForever = (works: (() => Promise<unknown>)[]) => {
-  for (const work of works)
+const repeatForever = (tasks: (() => Promise<unknown>)[]) => {
+  for (const work of tasks)
     void (async () => {
       for (;;) await work().catch(() => wait(10))
     })()
 }
 
 /** Creates another account, to put load on the service. */
-const newMember = async ({ url, token }: Place) => {
+const newMember = async ({ url, token }: ServiceAccess) => {
   const code = `C${Date.now()}`
   await post(`${url}/admin/invite-create`, { code, role: 'domestic' }, token)
   const account = { email: `${code}@exemplo.com`, password: 'uma senha boa', returnSecureToken: true }
@@ -90,16 +90,18 @@ const newMember = async ({ url, token }: Place) => {
 }
 
 type Service = Awaited<ReturnType<typeof startService>>
-type Place = Pick<Service, 'url' | 'token'>
+type ServiceAccess = Pick<Service, 'url' | 'token'>
 
 /** The loads that others put on the service, until it refuses them. */
-export const others: Record<string, (service: Place) => Promise<void>> = {
+export const others: Record<string, (service: ServiceAccess) => Promise<void>> = {
   nobody: async () => {},
   'a stranger who listens 100,000 times and keeps changing their name': async ({ url }) => {
-    const { idToken, localId } = await (await post(url + SIGN_UP, { returnSecureToken: true }, '', from(9))).json()
+    const { idToken, localId } = await (
+      await post(url + SIGN_UP, { returnSecureToken: true }, '', fromNetwork(9))
+    ).json()
     const place = `users/${localId}/profile`
     const clients = await openMany(100, async () => {
-      const client = await speak(url, idToken)
+      const client = await connectLive(url, idToken)
       for (let t = 1; t <= 1000; t++) client.say('q', { p: place, t, q: { i: '.key' }, h: '' })
       return client
     })
@@ -123,9 +125,9 @@ export const others: Record<string, (service: Place) => Promise<void>> = {
   'a member whose API answers with pictures of 34 MB': async service => {
     const picture = Buffer.alloc(34 * 1024 * 1024, 7)
     picture.write('\x89PNG', 'latin1')
-    const said = Buffer.from(JSON.stringify({ data: [{ b64_json: picture.toString('base64') }] }))
+    const body = Buffer.from(JSON.stringify({ data: [{ b64_json: picture.toString('base64') }] }))
     const api = createServer((asked, answer) => {
-      asked.resume().once('end', () => answer.end(asked.url!.endsWith('/models') ? '{}' : said))
+      asked.resume().once('end', () => answer.end(asked.url!.endsWith('/models') ? '{}' : body))
     }).listen(0, '127.0.0.1')
     await once(api, 'listening')
     const baseUrl = `http://127.0.0.1:${(api.address() as AddressInfo).port}/v1`
@@ -138,7 +140,7 @@ export const others: Record<string, (service: Place) => Promise<void>> = {
   'a member who reads 20 MB of their data': async service => {
     const { url } = service
     const { token, uid } = await newMember(service)
-    const client = await speak(url, token)
+    const client = await connectLive(url, token)
     for (let i = 0; i < 20; i++)
       await client.ask('p', { p: `users/${uid}/notes/n${i}`, d: { text: 'x'.repeat(1_000_000) } })
     client.close()
@@ -157,7 +159,7 @@ export const others: Record<string, (service: Place) => Promise<void>> = {
   },
   'strangers with 12,500 idle connections': async ({ url }) => {
     await openMany(12_500, async i => {
-      const socket = new WebSocket(`${url.replace('http', 'ws')}/.ws?v=5`, { headers: from(i % 4) })
+      const socket = new WebSocket(`${url.replace('http', 'ws')}/.ws?v=5`, { headers: fromNetwork(i % 4) })
       socket.on('error', () => {})
       await Promise.race([once(socket, 'open'), once(socket, 'close')])
     })
@@ -165,7 +167,7 @@ export const others: Record<string, (service: Place) => Promise<void>> = {
   'strangers with 1,000 requests that send nothing': async ({ url }) => {
     await openMany(1000, async i => {
       // The service asks for the body, which then never comes.
-      const headers = { ...JSON_BODY, ...from(i % 4), 'content-length': 1_000_000, expect: '100-continue' }
+      const headers = { ...JSON_BODY, ...fromNetwork(i % 4), 'content-length': 1_000_000, expect: '100-continue' }
       const sent = request(`${url}/users.json`, { method: 'PUT', headers, agent: false })
       sent.on('error', () => {}).flushHeaders()
       await once(sent, 'continue')
@@ -173,7 +175,11 @@ export const others: Record<string, (service: Place) => Promise<void>> = {
   },
   'strangers with 3,000 wrong passwords': async ({ url }) => {
     await openMany(3000, async i => {
-      const sent = request(url + SIGN_IN, { method: 'POST', headers: { ...JSON_BODY, ...from(i % 30) }, agent: false })
+      const sent = request(url + SIGN_IN, {
+        method: 'POST',
+        headers: { ...JSON_BODY, ...fromNetwork(i % 30) },
+        agent: false,
+      })
       sent.on('error', () => {}).end(JSON.stringify({ email: `p${i % 300}@exemplo.com`, password: 'errada' }))
       await once(sent, 'finish')
     })
@@ -190,9 +196,9 @@ const othersWorker = `
   })`
 
 /** Measures a signed-in person's requests under that load: the slowest of three each, or their error. */
-const workBeside = async ({ url, token, uid, account }: Service, live: Awaited<ReturnType<typeof speak>>) => {
+const workBeside = async ({ url, token, uid, account }: Service, live: Awaited<ReturnType<typeof connectLive>>) => {
   const messages = [{ role: 'user', content: 'palavra boa '.repeat(250_000) }]
-  const works = [
+  const tasks = [
     async () => {
       if (!(await live.ask('p', { p: `users/${uid}/notes/a`, d: Date.now() }))) throw new Error('cut off')
     },
@@ -200,7 +206,7 @@ const workBeside = async ({ url, token, uid, account }: Service, live: Awaited<R
     async () => (await post(url + SIGN_IN, account)).text(),
   ]
   return Promise.all(
-    works.map(async work => {
+    tasks.map(async work => {
       let longest = 0
       for (let i = 0; i < 3; i++) {
         const start = performance.now()
@@ -221,7 +227,7 @@ const measureOthers = async () => {
   for (const name of Object.keys(others)) {
     const service = await startService({ VELMORA_PROXY: '1', MODEL_PRIVATE: '1' })
     try {
-      const live = await speak(service.url, service.token)
+      const live = await connectLive(service.url, service.token)
       const { url, token } = service
       const workerData = { file: resolve('tools/bench/crowd.ts'), name, service: { url, token } }
       const crowd = new Worker(othersWorker, { eval: true, workerData })
@@ -260,7 +266,7 @@ export default async () => {
     await measure('nobody')
     for (const [name, { token, send }] of Object.entries(crowds)) {
       let busy = true
-      const clients = await Promise.all(Array.from({ length: 4 }, () => speak(service.url, token)))
+      const clients = await Promise.all(Array.from({ length: 4 }, () => connectLive(service.url, token)))
       for (const { ask } of clients)
         void (async () => {
           while (busy) await ask(...send)

@@ -22,27 +22,27 @@ const retry = async <Found>(look: () => Promise<Found> | Found): Promise<NonNull
 }
 
 /** The median time from a program's start until `isThere` is true in its window, in ms. */
-const measure = async (profile: string, start: () => ChildProcess, address: string, isThere: string) => {
+const measure = async (profile: string, start: () => ChildProcess, startOfUrl: string, isThere: string) => {
   const times: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
     const file = join(profile, 'DevToolsActivePort')
     rmSync(file, { force: true })
     const begun = performance.now()
     const program = start()
-    const socket = await retry(async () => {
+    const address = await retry(async () => {
       const [port] = readFileSync(file, 'utf8').split('\n')
       const pages = await (await fetch(`http://127.0.0.1:${port}/json`)).json()
-      return pages.find(({ url }: { url: string }) => url.startsWith(address))?.webSocketDebuggerUrl as string
+      return pages.find(({ url }: { url: string }) => url.startsWith(startOfUrl))?.webSocketDebuggerUrl as string
     })
-    const line = new WebSocket(socket)
-    await once(line, 'open')
+    const socket = new WebSocket(address)
+    await once(socket, 'open')
     await retry(async () => {
-      line.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression: isThere } }))
-      const [answer] = await once(line, 'message')
+      socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression: isThere } }))
+      const [answer] = await once(socket, 'message')
       return JSON.parse(`${answer}`).result?.result?.value
     })
     times.push(performance.now() - begun)
-    line.terminate()
+    socket.terminate()
     program.kill()
     await once(program, 'exit')
   }
@@ -98,10 +98,10 @@ export default async () => {
     first.kill()
     await once(first, 'exit')
 
-    const words = [`--user-data-dir=${join(home, 'empty')}`, '--app=data:text/html,', '--no-first-run', '--no-sandbox']
+    const args = [`--user-data-dir=${join(home, 'empty')}`, '--app=data:text/html,', '--no-first-run', '--no-sandbox']
     const empty = await measure(
       join(home, 'empty'),
-      () => spawn(join(home, 'chromium'), words, { env, stdio: 'ignore' }),
+      () => spawn(join(home, 'chromium'), args, { env, stdio: 'ignore' }),
       'data:',
       'true',
     )

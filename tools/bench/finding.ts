@@ -2,44 +2,44 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { knowledgeFor } from '../../service/knowledge/context'
-import { addDocument, baseOf } from '../../service/knowledge/documents'
-import { findPassages } from '../../service/knowledge/finding'
+import { addDocument, baseIdOf } from '../../service/knowledge/documents'
+import { findPassages } from '../../service/knowledge/find-passages'
 import { cleanText, cutPassages } from '../../service/knowledge/passages'
-import { openTables, ROOM } from '../../service/knowledge/tables'
+import { IDS_PER_BASE, openTables } from '../../service/knowledge/tables'
 import { openStore, type Store } from '../../service/store'
 import analysis from './analysis.json'
 import idle from './idle.json'
 import { office } from './office'
 import questions from './questions.json'
 
-interface Text {
+interface NamedText {
   name: string
   text: string
 }
 
-const read = (folder: string, name: string): Text => ({
+const read = (folder: string, name: string): NamedText => ({
   name,
   text: cleanText(readFileSync(join(folder, name), 'utf8')),
 })
 
-const documents = join(import.meta.dirname, 'documents')
-const own = readdirSync(documents).map(name => read(documents, name))
+const documentFolder = join(import.meta.dirname, 'documents')
+const ownTexts = readdirSync(documentFolder).map(name => read(documentFolder, name))
 
 /** The readme files of all packages: real texts among which the right passages have to be found. */
-const packages = join(import.meta.dirname, '../../node_modules')
-const crowd = readdirSync(packages, { recursive: true, encoding: 'utf8' })
+const packageFolder = join(import.meta.dirname, '../../node_modules')
+const readmeTexts = readdirSync(packageFolder, { recursive: true, encoding: 'utf8' })
   .filter(name => /readme\.md$/i.test(name))
   .sort()
-  .map(name => read(packages, name))
+  .map(name => read(packageFolder, name))
 
 /** Search words that a model wrote for each chapter, without knowing the questions. */
-const wordsFor = (name: string, text: string) =>
+const analysisWords = (name: string, text: string) =>
   Object.entries((analysis as Record<string, Record<string, string>>)[name] ?? {})
     .filter(([chapter]) => text.includes(chapter))
     .map(([, words]) => words)
     .join(', ')
 
-const add = (store: Store, owner: `project:${string}`, { name, text }: Text, analysed = false) =>
+const add = (store: Store, owner: `project:${string}`, { name, text }: NamedText, analysed = false) =>
   addDocument(store, owner, {
     key: name,
     name,
@@ -49,33 +49,33 @@ const add = (store: Store, owner: `project:${string}`, { name, text }: Text, ana
     md: '',
     resumo: '',
     graph: { nodes: [], edges: [] },
-    passages: cutPassages(text).map(one => ({
-      ...one,
-      words: analysed ? wordsFor(name, one.text) : '',
+    passages: cutPassages(text).map(passage => ({
+      ...passage,
+      words: analysed ? analysisWords(name, passage.text) : '',
       revised: false,
     })),
   })
 
 /** Plain full-text search for comparison, with each word of the question unchanged. */
-const plainly = async (store: Store, base: number, question: string) => {
+const searchPlainly = async (store: Store, base: number, question: string) => {
   const { rows } = await store.execute({
     sql: `select p.text from (select rowid from passage_words where passage_words match ? and rowid between ? and ?
       order by rank limit 20) f join passages p on p.id = f.rowid`,
     args: [
       (question.match(/[\p{L}\p{N}]+/gu) ?? []).map(word => `"${word}"`).join(' OR '),
-      base * ROOM,
-      (base + 1) * ROOM - 1,
+      base * IDS_PER_BASE,
+      (base + 1) * IDS_PER_BASE - 1,
     ],
   })
   return rows as unknown as { text: string }[]
 }
 
-const quality = async (store: Store) => {
-  for (const one of [...own, ...crowd]) await add(store, 'project:plain', one)
-  for (const one of [...own, ...crowd]) await add(store, 'project:analysed', one, true)
-  const [plain, analysed] = [(await baseOf(store, 'project:plain'))!, (await baseOf(store, 'project:analysed'))!]
+const measureQuality = async (store: Store) => {
+  for (const document of [...ownTexts, ...readmeTexts]) await add(store, 'project:plain', document)
+  for (const document of [...ownTexts, ...readmeTexts]) await add(store, 'project:analysed', document, true)
+  const [plain, analysed] = [(await baseIdOf(store, 'project:plain'))!, (await baseIdOf(store, 'project:analysed'))!]
   const ways: [string, (asked: string[]) => Promise<{ text: string }[]>][] = [
-    ['full-text search as it comes', asked => plainly(store, plain, asked.at(-1)!)],
+    ['full-text search as it comes', asked => searchPlainly(store, plain, asked.at(-1)!)],
     ['the documents alone', asked => findPassages(store, [plain], asked)],
     ['with the words of an analysis', asked => findPassages(store, [analysed], asked)],
   ]
@@ -103,15 +103,15 @@ const quality = async (store: Store) => {
 }
 
 /** Measures searches among documents that share most of their words, when people ask for one by its name. */
-const alike = async (store: Store) => {
-  for (const one of office) await add(store, 'project:office', one)
-  const base = (await baseOf(store, 'project:office'))!
+const measureAlike = async (store: Store) => {
+  for (const document of office) await add(store, 'project:office', document)
+  const base = (await baseIdOf(store, 'project:office'))!
   const ways: [string, (question: string) => Promise<{ text: string }[]>][] = [
-    ['full-text search as it comes', question => plainly(store, base, question)],
+    ['full-text search as it comes', question => searchPlainly(store, base, question)],
     ['the documents alone', question => findPassages(store, [base], [question])],
   ]
-  const some = office.filter((_, at) => at % 30 < 5)
-  const asked = (which: 'tuned' | 'heldBack') => some.flatMap(one => one[which].map(question => ({ one, question })))
+  const sample = office.filter((_, at) => at % 30 < 5)
+  const asked = (which: 'tuned' | 'heldBack') => sample.flatMap(one => one[which].map(question => ({ one, question })))
   const all = { tuned: asked('tuned'), heldBack: asked('heldBack') }
   console.log(
     `\n| ${office.length} documents that look alike | of ${all.tuned.length} questions | of ${all.heldBack.length} held back |`,
@@ -129,8 +129,10 @@ const alike = async (store: Store) => {
   }
 }
 
-const speed = async (store: Store) => {
-  const paragraphs = [...own, ...crowd].flatMap(({ text }) => text.split('\n\n').filter(one => one.length > 80))
+const measureSpeed = async (store: Store) => {
+  const paragraphs = [...ownTexts, ...readmeTexts].flatMap(({ text }) =>
+    text.split('\n\n').filter(one => one.length > 80),
+  )
   let seed = 1
   const random = (below: number) => (seed = (seed * 48271) % 2147483647) % below
   const fill = async (owner: `project:${string}`, documents: number, pages: number) => {
@@ -142,12 +144,12 @@ const speed = async (store: Store) => {
   }
   const began = performance.now()
   await fill('project:large', 500, 20)
-  const base = (await baseOf(store, 'project:large'))!
+  const base = (await baseIdOf(store, 'project:large'))!
   console.log(`\n500 documents of 20 pages, indexed in ${((performance.now() - began) / 1000).toFixed(0)} s`)
   console.log('| a question takes | median | worst |\n| --- | ---: | ---: |')
   const measure = async (where: string) => {
     const ways: [string, (asked: string[]) => Promise<unknown>][] = [
-      ['full-text search as it comes', asked => plainly(store, base, asked.at(-1)!)],
+      ['full-text search as it comes', asked => searchPlainly(store, base, asked.at(-1)!)],
       ['all that is added to a reply', asked => knowledgeFor(store, ['project:large'], asked)],
     ]
     for (const [name, find] of ways) {
@@ -171,9 +173,9 @@ export default async () => {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-bench-'))
   const store = await openStore(folder)
   await openTables(store)
-  await quality(store)
-  await alike(store)
-  await speed(store)
+  await measureQuality(store)
+  await measureAlike(store)
+  await measureSpeed(store)
   store.close()
   rmSync(folder, { recursive: true, force: true })
 }

@@ -1,18 +1,18 @@
 import { chromium } from 'playwright-core'
 import { inBrowser } from './browser'
-import { fill, MANY, signIn } from './person'
+import { addThreads, signIn, THREAD_COUNT } from './person'
 import { startService } from './service'
 
-type Measured = { grid(many: number): Promise<Record<string, number>> }
+type GridPage = { grid(many: number): Promise<Record<string, number>> }
 
 /** The work of the real page for the first letter of a search, including the browser's part, in ms: the median of seven. */
-const firstLetter = async () => {
+const measureFirstLetter = async () => {
   const service = await startService()
   const browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium' })
   try {
     const page = await browser.newPage({ viewport: { width: 1280, height: 800 }, locale: 'pt-BR' })
     await signIn(page, service)
-    await fill(page)
+    await addThreads(page)
     await page.locator('#searchInput').focus()
     await page.waitForTimeout(3000)
     const client = await page.context().newCDPSession(page)
@@ -39,10 +39,10 @@ const firstLetter = async () => {
 /** Measures the grid with thousands of threads, against plain markup of the same cards. */
 export default () =>
   inBrowser('grid-page.ts', async page => {
-    const times = await page.evaluate(many => (window as unknown as Measured).grid(many), MANY)
-    times['the first letter in the real page, with all that follows'] = await firstLetter()
+    const times = await page.evaluate(many => (window as unknown as GridPage).grid(many), THREAD_COUNT)
+    times['the first letter in the real page, with all that follows'] = await measureFirstLetter()
     const plain = times['innerHTML of the same cards']
-    console.log(`The grid with ${MANY} threads`)
+    console.log(`The grid with ${THREAD_COUNT} threads`)
     console.table(
       Object.entries(times).map(([what, time]) => ({
         what,

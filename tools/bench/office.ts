@@ -34,7 +34,7 @@ const money = (n: number) => `R$ ${((n * 137) % 8900) + 300},00`
 const day = (n: number) => `${(n % 27) + 1}/${(n % 12) + 1}/2027`
 
 /** Creates similar documents of an office, each with questions about it. Those in `heldBack` were not used for tuning. */
-const kinds = (n: number) => {
+const documentsFor = (n: number) => {
   const [city, person, firm, goods] = [CITIES, PEOPLE, FIRMS, GOODS].map(all => all[n % all.length])
   const month = MONTHS[Math.floor(n / 10) % 10]
   return [
@@ -123,4 +123,4 @@ A unidade cumpriu a meta de visitas e ficou abaixo na de trocas. O gerente pede 
   ]
 }
 
-export const office = Array.from({ length: 40 }, (_, at) => kinds(at + 1)).flat()
+export const office = Array.from({ length: 40 }, (_, at) => documentsFor(at + 1)).flat()

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import type { startService } from './service'
 
-export const MANY = 5000
+export const THREAD_COUNT = 5000
 
 /** Signs in to the real page, with an account that has finished the onboarding. */
 export const signIn = async (page: Page, service: Awaited<ReturnType<typeof startService>>) => {
@@ -17,7 +17,7 @@ export const signIn = async (page: Page, service: Awaited<ReturnType<typeof star
 }
 
 /** Writes threads of ten messages each into the page's database. They are private, so that they aren't synced. */
-export const fill = async (page: Page) => {
+export const addThreads = async (page: Page) => {
   await page.evaluate(async many => {
     const settled = <T>(request: IDBRequest<T>) =>
       new Promise<T>(done => {
@@ -41,7 +41,7 @@ export const fill = async (page: Page) => {
     }
     await settled(store.get('pendrel-session'))
     database.close()
-  }, MANY)
+  }, THREAD_COUNT)
   await page.reload()
   await page.locator('.card[data-id]').first().waitFor()
   // By then all threads are read, and the list is cached.

@@ -7,7 +7,7 @@ const STREAMS = 200
 const TOKENS = 150
 
 /** A model API in a worker thread, which answers once all streams are open. Each token is the time at which it was sent. */
-const speak = `
+const apiWorker = `
   const { createServer } = require('node:http')
   const { parentPort } = require('node:worker_threads')
   let listeners = []
@@ -31,7 +31,7 @@ const speak = `
   server.listen(0, '127.0.0.1', () => parentPort.postMessage(server.address().port))`
 
 /** The fastest possible relay, for comparison: a thread that only forwards bytes. */
-const pipe = `
+const pipeWorker = `
   const { createServer, request } = require('node:http')
   const { parentPort, workerData } = require('node:worker_threads')
   const server = createServer((asked, response) => {
@@ -44,17 +44,17 @@ const pipe = `
   server.listen(0, '127.0.0.1', () => parentPort.postMessage(server.address().port))`
 
 /** Returns the delay of each token of one stream, in ms. */
-const listen = (url: string, body: object, token = '') =>
+const tokenDelays = (url: string, body: object, token = '') =>
   new Promise<number[]>((done, fail) => {
-    const late: number[] = []
+    const delays: number[] = []
     const headers = { 'content-type': 'application/json', authorization: `Bearer ${token}` }
     const sent = request(url, { method: 'POST', headers, agent: false }, answer => {
       answer.setEncoding('utf8')
       answer.on('data', (text: string) => {
         const now = performance.timeOrigin + performance.now()
-        for (const [, moment] of text.matchAll(/"content":"([\d.]+) "/g)) late.push(now - Number(moment))
+        for (const [, moment] of text.matchAll(/"content":"([\d.]+) "/g)) delays.push(now - Number(moment))
       })
-      answer.once('end', () => done(late))
+      answer.once('end', () => done(delays))
       answer.once('error', fail)
     })
     sent.once('error', fail)
@@ -62,28 +62,28 @@ const listen = (url: string, body: object, token = '') =>
   })
 
 const measure = async (name: string, url: string, body: object, token?: string) => {
-  const streams = Array.from({ length: STREAMS }, () => listen(url, body, token))
-  const late = (await Promise.all(streams)).flat().sort((a, b) => a - b)
-  if (late.length !== STREAMS * TOKENS) throw new Error(`${late.length} tokens of ${STREAMS * TOKENS} arrived`)
-  const at = (part: number) => late[Math.floor(late.length * part)]
+  const streams = Array.from({ length: STREAMS }, () => tokenDelays(url, body, token))
+  const delays = (await Promise.all(streams)).flat().sort((a, b) => a - b)
+  if (delays.length !== STREAMS * TOKENS) throw new Error(`${delays.length} tokens of ${STREAMS * TOKENS} arrived`)
+  const at = (part: number) => delays[Math.floor(delays.length * part)]
   console.log(`| ${name} | ${at(0.5).toFixed(2)} ms | ${at(0.99).toFixed(2)} ms |`)
 }
 
 /** Measures the delay that the service adds to each token, against the same API asked directly. */
 export default async () => {
-  const api = new Worker(speak, { eval: true })
+  const api = new Worker(apiWorker, { eval: true })
   const [port] = await once(api, 'message')
   const direct = `http://127.0.0.1:${port}/v1/chat/completions`
-  const bare = new Worker(pipe, { eval: true, workerData: direct })
-  const [barePort] = await once(bare, 'message')
+  const pipe = new Worker(pipeWorker, { eval: true, workerData: direct })
+  const [pipePort] = await once(pipe, 'message')
   const service = await startService({ MODEL_API_BENCH: JSON.stringify({ baseUrl: direct, models: ['any'] }) })
   try {
     const ask = { stream: true, provider: 'bench', messages: [{ role: 'user', content: 'Oi' }] }
     console.log(`| ${STREAMS} streams at once | token late by (median) | slowest 1% |\n| --- | ---: | ---: |`)
     await measure('the API directly', direct, ask)
-    await measure('through a bare pipe', `http://127.0.0.1:${barePort}`, ask)
+    await measure('through a bare pipe', `http://127.0.0.1:${pipePort}`, ask)
     await measure('through the service', `${service.url}/chat`, ask, service.token)
   } finally {
-    await Promise.all([service.stop(), api.terminate(), bare.terminate()])
+    await Promise.all([service.stop(), api.terminate(), pipe.terminate()])
   }
 }

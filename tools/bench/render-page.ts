@@ -1,27 +1,27 @@
 import '../../page/kernel/look.css'
 import { fmtMsgTime } from '../../page/chat/bubble'
 import { messageList } from '../../page/chat/conversation'
-import { showIn } from '../../page/chat/live'
+import { showText } from '../../page/chat/growing-text'
 import { draw } from '../../page/kernel/markup'
 import { state } from '../../page/kernel/state'
 import { newMessage } from '../../page/threads/message'
 import { wholeThread } from '../../page/threads/thread'
 import { others, type Renderer } from './others'
 
-const ours =
+const ownRenderer =
   (place: 'content' | 'reasoning'): Renderer =>
   host => {
     const message = newMessage({ role: 'ai', isStreaming: true })
     return text => {
       message[place] = text
-      showIn(host, place, message)
+      showText(host, place, message)
     }
   }
 
 const renderers: Record<string, Renderer> = {
   ...others,
-  velmora: ours('content'),
-  'velmora, reasoning': ours('reasoning'),
+  velmora: ownRenderer('content'),
+  'velmora, reasoning': ownRenderer('reasoning'),
 }
 
 const ROUNDS = 3

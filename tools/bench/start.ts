@@ -1,9 +1,9 @@
 import { chromium, type Page } from 'playwright-core'
-import { fill, MANY, signIn } from './person'
+import { addThreads, signIn, THREAD_COUNT } from './person'
 import { startService } from './service'
 
 /** The median time from a reload until an element is visible, in ms. */
-const painted = async (page: Page, selector: string) => {
+const medianPaintTime = async (page: Page, selector: string) => {
   const times: number[] = []
   for (let round = 0; round < 5; round++) {
     await page.reload({ waitUntil: 'commit' })
@@ -25,11 +25,11 @@ export default async () => {
   try {
     const page = await browser.newPage({ viewport: { width: 1280, height: 800 }, locale: 'pt-BR' })
     await page.goto(service.url)
-    const empty = await painted(page, '#gate-email')
+    const empty = await medianPaintTime(page, '#gate-email')
     await signIn(page, service)
-    await fill(page)
-    const cards = await painted(page, '.app:not([inert]) .card[data-id]')
-    console.log(`From a reload to the first cards of ${MANY} threads`)
+    await addThreads(page)
+    const cards = await medianPaintTime(page, '.app:not([inert]) .card[data-id]')
+    console.log(`From a reload to the first cards of ${THREAD_COUNT} threads`)
     console.table([
       { what: 'the sign-in', time: `${empty.toFixed(0)} ms`, 'against the sign-in': '1.00' },
       { what: 'the first cards', time: `${cards.toFixed(0)} ms`, 'against the sign-in': (cards / empty).toFixed(2) },

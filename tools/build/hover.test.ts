@@ -1,6 +1,6 @@
 import postcss from 'postcss'
 import { expect, test } from 'vitest'
-import { hover } from './hover'
+import { limitHover } from './hover'
 
 test.each([
   ['.a:hover{top:0}', '@media (hover: hover){.a:hover{top:0}}'],
@@ -10,5 +10,5 @@ test.each([
   ['.a:is(:hover,:focus-within) .b{top:0}', '.a:is(:hover,:focus-within) .b{top:0}'],
   ['.a:not(:hover) .b{top:0}', '.a:not(:hover) .b{top:0}'],
 ])('%s applies to touch screens only where it is meant to', async (written, built) => {
-  expect((await postcss([hover()]).process(written, { from: undefined })).css).toBe(built)
+  expect((await postcss([limitHover()]).process(written, { from: undefined })).css).toBe(built)
 })

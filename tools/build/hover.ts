@@ -4,7 +4,7 @@ import type { Plugin } from 'postcss'
 const needsPointer = (selector: string) => selector.includes(':hover') && !/:(is|not)\([^)]*:hover/.test(selector)
 
 /** Limits `:hover` styles to devices with a pointer. On a touch screen, they would stay after a tap and look like a selection. */
-export const hover = (): Plugin => ({
+export const limitHover = (): Plugin => ({
   postcssPlugin: 'hover',
   Rule(rule, { AtRule }) {
     const pointed = rule.selectors.filter(needsPointer)

@@ -4,11 +4,11 @@ import { dirname, join } from 'node:path'
 import type { Plugin } from 'vite'
 import { read, sources } from './words.ts'
 
-const pictures = join(dirname(createRequire(import.meta.url).resolve('lucide-static/package.json')), 'icons')
+const iconFolder = join(dirname(createRequire(import.meta.url).resolve('lucide-static/package.json')), 'icons')
 
 /** The content of an icon's <svg> element. */
-const drawing = (name: string) =>
-  readFileSync(join(pictures, `${name}.svg`), 'utf8')
+const iconContent = (name: string) =>
+  readFileSync(join(iconFolder, `${name}.svg`), 'utf8')
     .match(/<svg[^>]*>(.*)<\/svg>/s)![1]
     .replace(/\s*\n\s*/g, '')
 
@@ -19,19 +19,20 @@ const loadedWith = (first: string) => {
   for (const file of loaded) {
     for (const [, path] of read(file).matchAll(/^(?:import|export)(?! type)\b[^'"]*'(\.[^']+)'/gm)) {
       const place = join(dirname(file), path)
-      const found = [`${place}.ts`, `${place}/index.ts`].find(one => all.has(one))
+      const found = [`${place}.ts`, `${place}/index.ts`].find(quoted => all.has(quoted))
       if (found) loaded.add(found)
     }
   }
   return loaded
 }
 
-const used = (files: Iterable<string>) => {
-  const known = new Set(readdirSync(pictures).map(file => file.replace(/\.svg$/, '')))
+const usedIcons = (files: Iterable<string>) => {
+  const iconNames = new Set(readdirSync(iconFolder).map(file => file.replace(/\.svg$/, '')))
   const names = new Set<string>()
   for (const file of files) {
-    for (const [, one, list] of read(file).matchAll(/'([a-z0-9-]+)'|`([a-z0-9\s-]+)`/g)) {
-      for (const name of (one ?? list).replace(/\bfa-/g, '').split(/\s+/)) if (known.has(name)) names.add(name)
+    for (const [, quoted, template] of read(file).matchAll(/'([a-z0-9-]+)'|`([a-z0-9\s-]+)`/g)) {
+      for (const name of (quoted ?? template).replace(/\bfa-/g, '').split(/\s+/))
+        if (iconNames.has(name)) names.add(name)
     }
   }
   return names
@@ -46,9 +47,9 @@ export const icons = (): Plugin => ({
   resolveId: id => (id.startsWith('virtual:icons/') ? `\0${id}` : undefined),
   load(id) {
     if (!id.startsWith('\0virtual:icons/')) return
-    const first = used(loadedWith('page/main.ts'))
-    const all = used(sources().filter(file => /^(page|common)\/.*(?<!\.test)\.ts$/.test(file)))
+    const first = usedIcons(loadedWith('page/main.ts'))
+    const all = usedIcons(sources().filter(file => /^(page|common)\/.*(?<!\.test)\.ts$/.test(file)))
     const names = id.endsWith('first') ? first : [...all].filter(name => !first.has(name))
-    return `export default ${JSON.stringify(Object.fromEntries([...names].sort().map(name => [name, drawing(name)])))}`
+    return `export default ${JSON.stringify(Object.fromEntries([...names].sort().map(name => [name, iconContent(name)])))}`
   },
 })

@@ -3,7 +3,7 @@ import type { OutputBundle } from 'rolldown'
 import type { Plugin } from 'vite'
 import { read } from './words.ts'
 
-const printOf = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 12)
+const hashOf = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 12)
 
 /** All scripts and styles that load with these modules. */
 const loadedWith = (bundle: OutputBundle, modules: string[]) => {
@@ -26,7 +26,7 @@ export const offline = (): Plugin => ({
     handler(_, bundle) {
       const pages = Object.values(bundle).filter(file => file.type === 'asset' && file.fileName.endsWith('.html'))
       if (!pages.length) return
-      const early = `/early.js?${printOf(read('page/public/early.js'))}`
+      const early = `/early.js?${hashOf(read('page/public/early.js'))}`
       for (const page of pages) if (page.type === 'asset') page.source = `${page.source}`.replace('/early.js', early)
       const files = Object.keys(bundle)
         .filter(name => /^assets\/.*\.(js|mjs|css|woff2|wasm)$/.test(name))
@@ -35,8 +35,8 @@ export const offline = (): Plugin => ({
       const start = loadedWith(bundle, ['/page/index.html', '/page/inside.ts']).map(name => `/${name}`)
       const shell = ['/', '/preview.html', early, ...new Set(start)].sort()
       const worker = read('page/offline/worker.js')
-      const all = [worker, ...files, ...shell, read('page/public/preview.html'), read('page/index.html')]
-      const constants = { VERSION: printOf(all.join('\n')), FILES: files, SHELL: shell }
+      const hashed = [worker, ...files, ...shell, read('page/public/preview.html'), read('page/index.html')]
+      const constants = { VERSION: hashOf(hashed.join('\n')), FILES: files, SHELL: shell }
       const source = Object.entries(constants).map(([name, value]) => `const ${name} = ${JSON.stringify(value)}\n`)
       this.emitFile({ type: 'asset', fileName: 'sw.js', source: source.join('') + worker })
     },

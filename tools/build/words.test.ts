@@ -1,10 +1,10 @@
 import { parseAst } from 'rolldown/parseAst'
 import { expect, test } from 'vitest'
-import { mapTexts } from '../../page/kernel/texts'
-import { read, rows, sources } from './words'
+import { mapTexts } from '../../page/kernel/template-texts'
+import { read, sources, translationRows } from './words'
 
 const LANGUAGES = ['en', 'es', 'ru', 'zh'] as const
-const all = rows()
+const all = translationRows()
 
 const marks = (text: string) => [...text.matchAll(/\{\w+\}|<[^>]+>/g)].map(found => found[0]).sort()
 const breaks = (text: string) => text.split('\n').length
@@ -119,12 +119,12 @@ const textsOf = (file: string) => {
 
 test('each text is in a words.json, and each entry there is used', () => {
   const unused = new Set(all.map(row => row.pt))
-  const known = new Set(unused)
+  const translated = new Set(unused)
   const missing: string[] = []
   for (const file of sources()) {
     if (!file.endsWith('.ts') || /\.(test|d)\.ts$/.test(file)) continue
     const { shown, mentioned } = textsOf(file)
-    for (const text of shown) if (!known.has(text) && !SAME.test(text)) missing.push(`${file}: ${text}`)
+    for (const text of shown) if (!translated.has(text) && !SAME.test(text)) missing.push(`${file}: ${text}`)
     for (const text of [...shown, ...mentioned]) unused.delete(text)
   }
   expect({ missing, unused: [...unused] }).toEqual({ missing: [], unused: [] })

@@ -18,7 +18,7 @@ export const sources = () =>
 export const read = (file: string) => readFileSync(resolve(root, file), 'utf8')
 
 /** The rows of all `words.json` files. */
-export const rows = () =>
+export const translationRows = () =>
   sources()
     .filter(file => file.endsWith('/words.json'))
     .flatMap((file): Row[] => JSON.parse(read(file)))
@@ -34,8 +34,8 @@ export const words = (): Plugin => ({
     const language = id.match(/^\0virtual:words\/(\w+)$/)?.[1] as keyof Row | 'titles' | undefined
     if (!language) return
     if (language === 'titles') {
-      return `export default ${JSON.stringify(Object.values(rows().find(row => row.pt === 'Nova Thread')!))}`
+      return `export default ${JSON.stringify(Object.values(translationRows().find(row => row.pt === 'Nova Thread')!))}`
     }
-    return `export default JSON.parse(${JSON.stringify(JSON.stringify(Object.fromEntries(rows().map(row => [row.pt, row[language]]))))})`
+    return `export default JSON.parse(${JSON.stringify(JSON.stringify(Object.fromEntries(translationRows().map(row => [row.pt, row[language]]))))})`
   },
 })

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { shortened } from './conversation'
-import type { Entry } from './session'
+import { shortenHistory } from './conversation'
+import type { HistoryEntry } from './session'
 
-const step = (id: string, length: number): Entry[] => [
+const step = (id: string, length: number): HistoryEntry[] => [
   {
     role: 'assistant',
     content: '',
@@ -10,13 +10,13 @@ const step = (id: string, length: number): Entry[] => [
   },
   { role: 'tool', tool_call_id: id, content: id.repeat(length) },
 ]
-const user = (content: string): Entry => ({ role: 'user', content })
-const said = (content: string): Entry => ({ role: 'assistant', content })
-const sizeOf = (entries: Entry[]) => entries.reduce((sum, { content }) => sum + content.length, 0)
+const user = (content: string): HistoryEntry => ({ role: 'user', content })
+const said = (content: string): HistoryEntry => ({ role: 'assistant', content })
+const sizeOf = (entries: HistoryEntry[]) => entries.reduce((sum, { content }) => sum + content.length, 0)
 
 test('a conversation within its budget stays as it is', () => {
   const history = [user('oi'), said('olá')]
-  expect(shortened(history, 100)).toBe(history)
+  expect(shortenHistory(history, 100)).toBe(history)
 })
 
 test('old results are shortened before anything is dropped, but not the current prompt or the latest step', () => {
@@ -28,7 +28,7 @@ test('old results are shortened before anything is dropped, but not the current 
     ...step('b', 50_000),
     ...step('c', 50_000),
   ]
-  const kept = shortened(history, 120_000)
+  const kept = shortenHistory(history, 120_000)
   expect(kept.map(({ role }) => role)).toEqual(history.map(({ role }) => role))
   expect(kept[2].content).toMatch(/^a{400}\n\[… encurtado\]$/)
   expect(kept.slice(3)).toEqual(history.slice(3))
@@ -41,7 +41,7 @@ test('even after everything was shortened, the current prompt stays, and each re
     ...Array.from({ length: 200 }, (_, at) => step(`${at % 10}`, 400)).flat(),
     ...step('z', 300_000),
   ]
-  const kept = shortened(history, 60_000)
+  const kept = shortenHistory(history, 60_000)
   expect(sizeOf(kept)).toBeLessThanOrEqual(60_000)
   expect(kept).toContainEqual(user('o pedido'))
   expect(kept.at(-1)!.content).toMatch(/^z+\n\[… encurtado\]$/)
@@ -53,7 +53,7 @@ test('the beginning of a shortened conversation stays the same for several steps
   const beginnings = new Set<string>()
   for (let more = 0; more < 20; more++) {
     history.push(...step('n', 600))
-    beginnings.add(JSON.stringify(shortened(history, 120_000).slice(0, 100)))
+    beginnings.add(JSON.stringify(shortenHistory(history, 120_000).slice(0, 100)))
   }
   expect(beginnings.size).toBeLessThanOrEqual(2)
 })

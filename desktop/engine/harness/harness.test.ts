@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import type { EngineEvent, TrajectoryEntry, TrajectoryStats } from '../../../common/coding'
 import type { ToolServers } from '../../../common/mcp/summary'
-import { type Asked, calls, says, startScriptedApi } from '../../../journeys/scripted-api'
+import { calls, type ScriptedRequest, says, startScriptedApi } from '../../../journeys/scripted-api'
 import { newHarness } from '.'
 
 const api = await startScriptedApi()
@@ -29,9 +29,9 @@ const servers: ToolServers = {
 
 const engine = newHarness(servers)
 let events: EngineEvent[] = []
-let script: ((asked: Asked) => unknown)[] = []
+let script: ((request: ScriptedRequest) => unknown)[] = []
 let session = ''
-api.answer = asked => (script.shift() ?? says('Pronto.'))(asked)
+api.answer = request => (script.shift() ?? says('Pronto.'))(request)
 
 const post = (route: string, body: object = {}) => engine.request('POST', route, body)
 const next = async <Type extends EngineEvent['type']>(type: Type) => {
@@ -54,8 +54,9 @@ const turn = async (text: string, ...answers: [route: 'permission' | 'question',
   await next('session.idle')
   return asked
 }
-const lastMessages = () => api.asked.at(-1)!.body.messages
-const offered = () => (api.asked.at(-1)!.body.tools as { function: { name: string } }[]).map(one => one.function.name)
+const lastMessages = () => api.requests.at(-1)!.body.messages
+const offered = () =>
+  (api.requests.at(-1)!.body.tools as { function: { name: string } }[]).map(one => one.function.name)
 
 beforeEach(async () => {
   script = []
@@ -104,8 +105,8 @@ test('an edit that can’t be applied fails without a question', async () => {
   const edit = (filePath: string, oldText: string) => calls(['edit_file', { filePath, oldText, newText: 'x' }])
   script = [edit('lista.txt', 'dois'), edit('lista.txt', 'um'), edit('nada.txt', 'um')]
   await turn('Edite')
-  const told = events.flatMap(event => (event.type === 'session.next.tool.failed' ? event.data.error.words : []))
-  expect(told).toEqual([
+  const reported = events.flatMap(event => (event.type === 'session.next.tool.failed' ? event.data.error.words : []))
+  expect(reported).toEqual([
     { text: 'O trecho a trocar não está no arquivo.' },
     { text: 'O trecho a trocar aparece {n} vezes no arquivo.', values: { n: 2 } },
     { text: 'Não existe nesta pasta.' },
@@ -114,19 +115,19 @@ test('an edit that can’t be applied fails without a question', async () => {
 
 test('a thought ends when the model begins its answer', async () => {
   script = [
-    asked => {
-      asked.think('Preciso ver.')
-      asked.say('Vejo já. ')
-      asked.think('Ou melhor não.')
-      says('Pronto.')(asked)
+    request => {
+      request.think('Preciso ver.')
+      request.say('Vejo já. ')
+      request.think('Ou melhor não.')
+      says('Pronto.')(request)
     },
   ]
   await turn('Pense')
-  const told = events.flatMap(({ type, data }) => {
+  const reported = events.flatMap(({ type, data }) => {
     const text = 'text' in data ? data.text : 'delta' in data ? data.delta : ''
     return /(reasoning|text)\./.test(type) ? `${type.replace('session.next.', '')} ${text}`.trim() : []
   })
-  expect(told).toEqual([
+  expect(reported).toEqual([
     'reasoning.started',
     'reasoning.delta Preciso ver.',
     'reasoning.ended Preciso ver.',
@@ -150,14 +151,14 @@ test('if a file changes during the question, the person is asked again, or the a
     calls(['write_file', { filePath, content: 'do agente' }]),
   ]
   await post(`/api/session/${session}/prompt`, { prompt: { text: 'Escreva' } })
-  const reply = async () => {
+  const nextQuestion = async () => {
     const { id, change } = await next('session.next.permission.asked')
     return { change, allow: () => post(`/api/session/${session}/permission/${id}/reply`, { reply: 'once' }) }
   }
-  const first = await reply()
+  const first = await nextQuestion()
   write('dois = 1\n')
   await first.allow()
-  const second = await reply()
+  const second = await nextQuestion()
   expect([first.change, second.change]).toEqual(['-um = 1\n+um = 2', '-dois = 1\n+dois = 2'])
   await second.allow()
   await next('session.next.tool.failed')
@@ -168,14 +169,14 @@ test('if a file changes during the question, the person is asked again, or the a
 test('calls are put together from their pieces, whatever their indexes are', async () => {
   const piece = (index: number, text: string, more = {}) => ({ index, ...more, function: { ...more, arguments: text } })
   script = [
-    asked => {
+    request => {
       for (const call of [
         piece(4e9, '{"path"', { id: 'a', name: 'list_dir' }),
         piece(7, '{}', { id: 'b', name: 'list_dir' }),
         piece(4e9, ':"nada"}'),
       ])
-        asked.raw(`data: ${JSON.stringify({ choices: [{ delta: { tool_calls: [call] } }] })}\n\n`)
-      asked.end('tool_calls')
+        request.raw(`data: ${JSON.stringify({ choices: [{ delta: { tool_calls: [call] } }] })}\n\n`)
+      request.end('tool_calls')
     },
   ]
   await turn('Olhe')
@@ -193,9 +194,9 @@ test('only the first 200 calls in a reply are run', async () => {
     function: { name: 'nada' },
   }))
   script = [
-    asked => {
-      asked.raw(`data: ${JSON.stringify({ choices: [{ delta: { tool_calls } }] })}\n\n`)
-      asked.end('tool_calls')
+    request => {
+      request.raw(`data: ${JSON.stringify({ choices: [{ delta: { tool_calls } }] })}\n\n`)
+      request.end('tool_calls')
     },
   ]
   await turn('Olhe')
@@ -205,15 +206,17 @@ test('only the first 200 calls in a reply are run', async () => {
 test('lost requests are repeated, but no call runs twice, and no text is shown twice', async () => {
   const write = calls(['write_file', { filePath: 'rede.txt', content: 'voltou' }])
   script = [
-    asked => write({ ...asked, end: asked.breakOff }),
+    request => write({ ...request, end: request.breakOff }),
     write,
-    asked => asked.refuse(503, '<html>Service Unavailable</html>'),
-    asked =>
-      asked.refuse(503, { error: { message: 'Lotada (529).', words: { text: 'Lotada ({n}).', values: { n: 529 } } } }),
+    request => request.refuse(503, '<html>Service Unavailable</html>'),
+    request =>
+      request.refuse(503, {
+        error: { message: 'Lotada (529).', words: { text: 'Lotada ({n}).', values: { n: 529 } } },
+      }),
     says('Escrevi.'),
-    asked => {
-      asked.say('Comecei')
-      asked.breakOff()
+    request => {
+      request.say('Comecei')
+      request.breakOff()
     },
   ]
   await turn('Escreva', ['permission', { reply: 'once' }])
@@ -231,7 +234,7 @@ test('lost requests are repeated, but no call runs twice, and no text is shown t
 test('if a model refuses a conversation as too long, it gets a shortened one', async () => {
   writeFileSync(join(folder, 'grande.txt'), 'linha\n'.repeat(5000))
   const read = calls(['read_file', { filePath: 'grande.txt' }])
-  const tooLarge = (asked: Asked) => asked.refuse(413, { error: { message: 'Request too large' } })
+  const tooLarge = (request: ScriptedRequest) => request.refuse(413, { error: { message: 'Request too large' } })
   script = [read, read, tooLarge, tooLarge, says('Li.')]
   await turn('Leia')
   expect((await next('session.next.text.ended')).text).toBe('Li.')
@@ -309,9 +312,9 @@ test('settings decide what the model may call, how hard it thinks and how long i
   })
   await post('/api/plugins', { desligados: ['shell', 'agent-loop'], config: { maxIter: 500, shellTimeout: -1 } })
   await post('/api/effort', { effort: 'LOW' })
-  script = [calls(['read_file', { filePath: 'cheio.txt' }]), asked => asked.end()]
+  script = [calls(['read_file', { filePath: 'cheio.txt' }]), request => request.end()]
   await turn('Leia')
-  const [first, closing] = api.asked.slice(-2).map(({ body }) => body)
+  const [first, closing] = api.requests.slice(-2).map(({ body }) => body)
   expect(first).toMatchObject({ reasoning_effort: 'low', max_tokens: 8192 })
   expect((first.tools as object[]).filter(one => !JSON.stringify(one).includes('__'))).toHaveLength(1)
   expect(first.messages[0].content).toContain('Seja breve.')
@@ -329,31 +332,31 @@ test('settings decide what the model may call, how hard it thinks and how long i
 test('a model gets its own thoughts back, and a server that refuses the effort is asked without it', async () => {
   await post('/api/effort', { effort: 'medium' })
   script = [
-    asked => asked.refuse(400, { error: { message: 'Unknown field' } }),
-    asked => {
-      asked.think('Preciso ler.')
-      calls(['list_dir', {}])(asked)
+    request => request.refuse(400, { error: { message: 'Unknown field' } }),
+    request => {
+      request.think('Preciso ler.')
+      calls(['list_dir', {}])(request)
     },
   ]
   await turn('Leia')
-  const [refused, again, after] = api.asked.slice(-3).map(({ body }) => body)
+  const [refused, again, after] = api.requests.slice(-3).map(({ body }) => body)
   expect([refused.reasoning_effort, again.reasoning_effort]).toEqual(['medium', undefined])
   expect(after.messages.at(-2)).toMatchObject({ role: 'assistant', reasoning_content: 'Preciso ler.' })
   await turn('De novo')
   expect(JSON.stringify(lastMessages())).toContain('Preciso ler.')
   await post(`/api/session/${session}/model`, { model: { id: 'modelo-b' } })
   await turn('Outra vez')
-  const told = JSON.stringify(lastMessages())
-  expect(told).not.toContain('Preciso ler.')
-  const [call, result] = [...told.matchAll(/id":"(.*?)"/g)].map(([, id]) => id)
+  const conversation = JSON.stringify(lastMessages())
+  expect(conversation).not.toContain('Preciso ler.')
+  const [call, result] = [...conversation.matchAll(/id":"(.*?)"/g)].map(([, id]) => id)
   expect(call).toMatch(/^[a-z\d]{9}$/i)
   expect(result).toBe(call)
   await post('/api/effort')
 })
 
-const cut = (text: string) => (asked: Asked) => {
-  asked.say(text)
-  asked.end('length')
+const cut = (text: string) => (request: ScriptedRequest) => {
+  request.say(text)
+  request.end('length')
 }
 
 test('an answer that was cut off continues in the same message, for the person and for the model', async () => {
@@ -370,34 +373,34 @@ test('an answer that was cut off continues in the same message, for the person a
   expect(lastMessages().slice(-2)).toMatchObject([{ content: 'Era uma vez um gato.' }, { content: 'E depois?' }])
 })
 
-test.each<[string, ((asked: Asked) => unknown)[], number, RegExp]>([
+test.each<[string, ((request: ScriptedRequest) => unknown)[], number, RegExp]>([
   ['a text without end', Array(9).fill(cut('Mais. ')), 5, /chegou ao tamanho máximo/],
-  ['nothing at all', Array(9).fill((asked: Asked) => asked.end()), 2, /não respondeu nada/],
-  ['nothing but thoughts', Array(9).fill((asked: Asked) => asked.end('length')), 2, /só pensou/],
-  ['what a filter stops', [(asked: Asked) => asked.end('content_filter')], 1, /filtro da API/],
-])('the person reads why a model stopped that has %s', async (_, answers, asked, why) => {
+  ['nothing at all', Array(9).fill((request: ScriptedRequest) => request.end()), 2, /não respondeu nada/],
+  ['nothing but thoughts', Array(9).fill((request: ScriptedRequest) => request.end('length')), 2, /só pensou/],
+  ['what a filter stops', [(request: ScriptedRequest) => request.end('content_filter')], 1, /filtro da API/],
+])('the person reads why a model stopped early: %s', async (_, answers, requestCount, why) => {
   script = answers
-  const before = api.asked.length
+  const before = api.requests.length
   await turn('Conte')
   expect((await next('session.error')).error.message).toMatch(why)
-  expect(api.asked.length - before).toBe(asked)
+  expect(api.requests.length - before).toBe(requestCount)
 })
 
 test('if a streamed answer is empty, the request is repeated without a stream', async () => {
-  const { stream } = api.asked.at(-1)!.body
-  script = [asked => asked.end(), says('Miau.')]
+  const { stream } = api.requests.at(-1)!.body
+  script = [request => request.end(), says('Miau.')]
   await turn('Conte')
   expect((await next('session.next.text.ended')).text).toBe('Miau.')
-  expect([stream, api.asked.at(-1)!.body.stream]).toEqual([true, false])
+  expect([stream, api.requests.at(-1)!.body.stream]).toEqual([true, false])
 })
 
 test('the trajectory keeps every step with its time and its tokens', async () => {
   const usage = { prompt_tokens: 100, completion_tokens: 20, prompt_tokens_details: { cached_tokens: 50 } }
   script = [
     calls(['list_dir', { path: '' }]),
-    asked => {
-      asked.raw(`data: ${JSON.stringify({ choices: [], usage })}\n\n`)
-      says('Feito.')(asked)
+    request => {
+      request.raw(`data: ${JSON.stringify({ choices: [], usage })}\n\n`)
+      says('Feito.')(request)
     },
   ]
   await turn('Liste')

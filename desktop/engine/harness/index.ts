@@ -1,15 +1,15 @@
-import { STEP_TEXT } from '../../../common/coding'
+import { MAX_STEP_CHARS } from '../../../common/coding'
 import type { ToolServers } from '../../../common/mcp/summary'
 import { beginning } from '../../../common/text'
-import { accessFrom, withdraw } from '../asking'
-import { newEngine, type Started } from '../engine'
+import { newEngine, type RunningEngine } from '../engine'
 import { WITHDRAWN } from '../failure'
+import { accessFrom, withdrawQuestions } from '../permissions'
 import { newRouter } from '../routes'
 import { type HarnessSession, newSession } from './session'
 import { effortFrom, newSettings, PLUGINS, presetFrom, setPlugins } from './settings'
 import { toolsFor } from './tools'
 import { statsOf } from './trajectory'
-import { takeTurn } from './turn'
+import { runTurn } from './turn'
 
 /** Our own engine: it needs nothing but a model API. */
 export const newHarness = (servers: ToolServers) => {
@@ -21,50 +21,50 @@ export const newHarness = (servers: ToolServers) => {
     const sessions = new Map<string, HarnessSession>()
     const turns: Promise<void>[] = []
 
-    const narrow = () => {
+    const endForbidden = () => {
       const offered = toolsFor(settings, servers, models.isLocal)
       for (const session of sessions.values()) {
-        withdraw(session, action => offered.has(action))
-        const { tool, end } = session.calling ?? {}
+        withdrawQuestions(session, action => offered.has(action))
+        const { tool, end } = session.runningTool ?? {}
         if (tool && !offered.has(tool)) end?.abort(WITHDRAWN)
       }
     }
 
-    const now: Started<HarnessSession> = {
+    const running: RunningEngine<HarnessSession> = {
       config,
       sessions,
       settings,
-      begin: newSession,
-      isRunning: ({ running }) => !!running,
+      createSession: newSession,
+      isRunning: ({ runningTurn }) => !!runningTurn,
       prompt(session, text) {
         const turn = new AbortController()
-        session.running = turn
+        session.runningTurn = turn
         session.history.push({ role: 'user', content: text })
-        session.trajectory.add(session.turno, { tipo: 'input', ts: Date.now(), texto: beginning(text, STEP_TEXT) })
-        turns.push(takeTurn(session, engine, turn.signal))
+        session.trajectory.add(session.turno, { tipo: 'input', ts: Date.now(), texto: beginning(text, MAX_STEP_CHARS) })
+        turns.push(runTurn(session, engine, turn.signal))
       },
-      interrupt: ({ running }) => running?.abort(),
-      narrow,
+      interrupt: ({ runningTurn }) => runningTurn?.abort(),
+      endForbidden,
       stop() {
-        for (const { running } of sessions.values()) running?.abort()
+        for (const { runningTurn } of sessions.values()) runningTurn?.abort()
         return Promise.all(turns)
       },
       route: newRouter({
         'GET /api/trajectory'({ query }) {
           const id = query.get('session')
-          const session = id ? sessions.get(id) : now.latest
+          const session = id ? sessions.get(id) : running.latest
           const entradas = session?.trajectory.entries ?? []
           return { entradas, stats: session ? statsOf(entradas) : null }
         },
         'POST /api/effort': ({ body }) => ({ ok: true, effort: (settings.esforco = effortFrom(body.effort)) }),
         'POST /api/preset'({ body }) {
           settings.preset = presetFrom(body.preset)
-          narrow()
+          endForbidden()
           return { ok: true, preset: settings.preset }
         },
         'POST /api/plugins'({ body }) {
           setPlugins(settings, body)
-          narrow()
+          endForbidden()
           return { ok: true }
         },
         'GET /api/plugins': () => ({
@@ -75,6 +75,6 @@ export const newHarness = (servers: ToolServers) => {
         }),
       }),
     }
-    return now
+    return running
   })
 }

@@ -21,7 +21,7 @@ test('an endless response of a model server is aborted', async () => {
   const localUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   const host = { backendUrl: '', deviceToken: async () => null, isPicked: () => true }
   const models = await newModels({ localUrl, ...host }, () => {})
-  const asking = {
+  const context = {
     models,
     provider: null,
     settings: newSettings(),
@@ -30,7 +30,7 @@ test('an endless response of a model server is aborted', async () => {
     tell() {},
     signal: AbortSignal.timeout(60_000),
   }
-  const { failure } = await askModel({ model: 'm', messages: [], max_tokens: 1, stream: true }, asking)
+  const { failure } = await askModel({ model: 'm', messages: [], max_tokens: 1, stream: true }, context)
   server.closeAllConnections()
   server.close()
   expect((failure as Error).message).toMatch(/respondeu sem parar/)

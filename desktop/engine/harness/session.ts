@@ -1,11 +1,11 @@
 import type { ToolCall } from '../../../common/calls'
+import type { KnownFiles } from '../file-changes'
 import { newId } from '../id'
 import { blankSession, type Session } from '../session'
-import type { Known } from '../writing'
 import { newTrajectory } from './trajectory'
 
 /** A message of the conversation, as it is sent to the model with each request. */
-export type Entry =
+export type HistoryEntry =
   | { role: 'user'; content: string }
   | {
       role: 'assistant'
@@ -15,32 +15,32 @@ export type Entry =
       back?: Record<string, unknown>
       from?: string
       /** Set if the answer was cut off: the id of the part that its continuation belongs to. */
-      goesOn?: string
+      unfinishedPartId?: string
     }
   | { role: 'tool'; tool_call_id: string; content: string }
 
 export interface HarnessSession extends Session {
   /** Each call of a tool has its result here, except while a turn is running it. */
-  history: Entry[]
+  history: HistoryEntry[]
   /** Aborts the running turn; null between turns. */
-  running: AbortController | null
+  runningTurn: AbortController | null
   /** The running tool. `end` aborts the tool, but not the turn. */
-  calling: { tool: string; end: AbortController } | null
+  runningTool: { tool: string; end: AbortController } | null
   trajectory: ReturnType<typeof newTrajectory>
-  known: Known
+  knownFiles: KnownFiles
   /** The agent's edits of files that it knew as a whole: the text before each, the new piece, and the text after it. */
   edits: [before: string, piece: string, after: string][]
   /** Paths of files that the agent knows, but whose whole text was missing in the latest request to the model. */
-  cut: Set<string>
+  forgottenFiles: Set<string>
 }
 
 export const newSession = (dir: string, modelo: string): HarnessSession => ({
   ...blankSession(newId('hars'), dir, modelo),
   history: [],
-  running: null,
-  calling: null,
+  runningTurn: null,
+  runningTool: null,
   trajectory: newTrajectory(),
-  known: new Map(),
+  knownFiles: new Map(),
   edits: [],
-  cut: new Set(),
+  forgottenFiles: new Set(),
 })

@@ -26,11 +26,11 @@ export const newSettings = (): HarnessSettings => ({
   plugins: { desligados: new Set(), config: { shellTimeout: 120, maxIter: 40, maxResults: 5 } },
 })
 
-const MOST: EnginePlugins['config'] = { shellTimeout: 600, maxIter: 80, maxResults: 15 }
+const MAX_CONFIG: EnginePlugins['config'] = { shellTimeout: 600, maxIter: 80, maxResults: 15 }
 
 export const effortFrom = (effort: unknown) => {
-  const asked = `${effort}`.toLowerCase()
-  return asked === 'low' || asked === 'medium' ? asked : 'high'
+  const value = `${effort}`.toLowerCase()
+  return value === 'low' || value === 'medium' ? value : 'high'
 }
 
 export const presetFrom = (preset: unknown): AgentPreset | null => {
@@ -41,8 +41,8 @@ export const presetFrom = (preset: unknown): AgentPreset | null => {
 
 export const setPlugins = ({ plugins }: HarnessSettings, { desligados, config }: Partial<EnginePlugins>) => {
   plugins.desligados = new Set(Array.isArray(desligados) ? desligados.map(String) : [])
-  for (const name of Object.keys(MOST) as (keyof typeof MOST)[]) {
-    const asked = Number(config?.[name])
-    if (asked > 0) plugins.config[name] = Math.min(asked, MOST[name])
+  for (const name of Object.keys(MAX_CONFIG) as (keyof typeof MAX_CONFIG)[]) {
+    const value = Number(config?.[name])
+    if (value > 0) plugins.config[name] = Math.min(value, MAX_CONFIG[name])
   }
 }

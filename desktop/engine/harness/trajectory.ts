@@ -1,6 +1,6 @@
 import type { TrajectoryEntry, TrajectoryStep } from '../../../common/coding'
 
-const MOST = 2000
+const MAX_ENTRIES = 2000
 
 /** The latest steps of a session. The oldest are dropped, and the numbers go on. */
 export const newTrajectory = () => {
@@ -10,7 +10,7 @@ export const newTrajectory = () => {
     entries,
     add(turno: number, step: TrajectoryStep) {
       entries.push({ ...step, turno, n: ++n })
-      if (entries.length > MOST) entries.shift()
+      if (entries.length > MAX_ENTRIES) entries.shift()
     },
   }
 }

@@ -3,13 +3,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import type { CodeProvider, EngineEvent } from '../../../common/coding'
-import { type Asked, startScriptedApi } from '../../../journeys/scripted-api'
-import { startTrial } from '../../../service/models/kit'
+import { type ScriptedRequest, startScriptedApi } from '../../../journeys/scripted-api'
+import { startTestService } from '../../../service/models/test-service'
 import { NO_SERVERS } from '../fixture'
 import { newHarness } from '.'
 
 const api = await startScriptedApi()
-const { service, newPerson } = await startTrial({
+const { service, newPerson } = await startTestService({
   MODEL_API_NOSSA: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: api.models }),
 })
 const { token } = (await (await newPerson()).call('/me/device-token-create', { name: '' })).body
@@ -27,7 +27,7 @@ interface Vendor {
   refuses(said: Record<string, unknown>): string | false
 }
 
-const written = (filePath: string) => JSON.stringify({ filePath })
+const argumentsFor = (filePath: string) => JSON.stringify({ filePath })
 const name = 'read_file'
 const details = (filePath: string) => [
   { type: 'reasoning.encrypted', id: filePath, index: 0, data: `assinado ${filePath}` },
@@ -41,7 +41,7 @@ const vendors: Record<string, Vendor> = {
       // Some calls have no thoughts before them.
       ...(filePath === files[1] ? [] : [{ reasoning_content: `Leio ${filePath}.` }]),
       { tool_calls: [{ index: 0, id, type: 'function', function: { name, arguments: '' } }] },
-      { tool_calls: [{ index: 0, function: { arguments: written(filePath) } }] },
+      { tool_calls: [{ index: 0, function: { arguments: argumentsFor(filePath) } }] },
     ],
     says: text => [{ reasoning_content: 'Já li.' }, { content: text }],
     refuses: ({ reasoning_content }) =>
@@ -56,7 +56,7 @@ const vendors: Record<string, Vendor> = {
         reasoning: 'Leio.',
         reasoning_details: [{ type: 'reasoning.text', index: 0, text: 'Leio.' }],
       },
-      { tool_calls: [{ index: 0, id, type: 'function', function: { name, arguments: written(filePath) } }] },
+      { tool_calls: [{ index: 0, id, type: 'function', function: { name, arguments: argumentsFor(filePath) } }] },
       { content: '', reasoning_details: details(filePath) },
     ],
     says: content => [{ content }],
@@ -73,7 +73,7 @@ const vendors: Record<string, Vendor> = {
   'Gemini 3 behind a gateway': {
     thinking: 'none',
     reads(filePath, id) {
-      const called = { name, arguments: written(filePath) }
+      const called = { name, arguments: argumentsFor(filePath) }
       return [
         { role: 'assistant', content: '', content_blocks: [{ index: 0, delta: { thinking: 'Leio.' } }] },
         // Of two calls in one reply, only the first is signed, and both have the same index.
@@ -96,7 +96,7 @@ const vendors: Record<string, Vendor> = {
     reads: (filePath, id) => [
       { role: 'assistant', content: null, reasoning_content: null, tool_calls: null },
       { tool_calls: [{ id, index: 0, type: 'function', function: { name, arguments: '' } }] },
-      ...written(filePath)
+      ...argumentsFor(filePath)
         .match(/.{1,5}/gu)!
         .map(piece => ({
           tool_calls: [{ id: null, index: 0, type: 'function', function: { name: null, arguments: piece } }],
@@ -108,25 +108,25 @@ const vendors: Record<string, Vendor> = {
 }
 
 /** Simulates a vendor's API: the model reads the file in the prompt, and answers with its text. */
-const speak =
+const answerAs =
   ({ reads, says, refuses }: Vendor) =>
-  (asked: Asked) => {
-    const messages = asked.body.messages as unknown as Record<string, unknown>[]
+  (request: ScriptedRequest) => {
+    const messages = request.body.messages as unknown as Record<string, unknown>[]
     const own = messages.filter(({ role }) => role === 'assistant')
     const complaint = own.map(refuses).find(Boolean)
-    if (complaint) return asked.refuse(400, { error: { message: complaint, type: 'invalid_request_error' } })
+    if (complaint) return request.refuse(400, { error: { message: complaint, type: 'invalid_request_error' } })
     const last = messages.at(-1)!
     const isRead = last.role === 'tool'
-    const deltas = isRead ? says(`${last.content}.`) : reads(asked.question, `call_${own.length}`)
+    const deltas = isRead ? says(`${last.content}.`) : reads(request.question, `call_${own.length}`)
     for (const delta of deltas)
-      asked.raw(`data: ${JSON.stringify({ choices: [{ index: 0, delta, finish_reason: null }] })}\n\n`)
-    asked.end(isRead ? 'stop' : 'tool_calls')
+      request.raw(`data: ${JSON.stringify({ choices: [{ index: 0, delta, finish_reason: null }] })}\n\n`)
+    request.end(isRead ? 'stop' : 'tool_calls')
   }
 
 /** Sends one prompt for each file, and resolves to the answers and errors that the person reads. */
-const job = async (thinking: CodeProvider['thinking'], localUrl: string) => {
+const runAgent = async (thinking: CodeProvider['thinking'], localUrl: string) => {
   const engine = newHarness(NO_SERVERS)
-  const said: string[] = []
+  const texts: string[] = []
   let idle = () => {}
   await engine.start({
     cwd: folder,
@@ -137,8 +137,8 @@ const job = async (thinking: CodeProvider['thinking'], localUrl: string) => {
     isPicked: () => true,
   })
   await engine.subscribeEvents((event: EngineEvent) => {
-    if (event.type === 'session.next.text.ended') said.push(event.data.text)
-    if (event.type === 'session.error') said.push(event.data.error.message)
+    if (event.type === 'session.next.text.ended') texts.push(event.data.text)
+    if (event.type === 'session.error') texts.push(event.data.error.message)
     if (event.type === 'session.idle') idle()
   }, expect.unreachable)
   const { id } = (await engine.request('POST', '/api/session', {})) as { id: string }
@@ -150,15 +150,15 @@ const job = async (thinking: CodeProvider['thinking'], localUrl: string) => {
     await ended
   }
   await engine.stop()
-  return said
+  return texts
 }
 
 test.each(Object.entries(vendors))('the agent answers three prompts with %s', async (_, vendor) => {
-  api.answer = speak(vendor)
-  const before = api.asked.length
+  api.answer = answerAs(vendor)
+  const before = api.requests.length
   const read = files.map(file => `Aqui está ${file}.`)
-  expect(await job(vendor.thinking, '')).toEqual(read)
-  expect(await job(vendor.thinking, api.url)).toEqual(read)
+  expect(await runAgent(vendor.thinking, '')).toEqual(read)
+  expect(await runAgent(vendor.thinking, api.url)).toEqual(read)
   // No request had to be repeated.
-  expect(api.asked.length - before).toBe(12)
+  expect(api.requests.length - before).toBe(12)
 })

@@ -1,10 +1,10 @@
 import type { EngineError } from '../../../common/coding'
-import { BROKEN, GONE, INTERRUPTED, WITHDRAWN } from '../failure'
+import { FILE_GONE, INTERRUPTED, INVALID_CALL, WITHDRAWN } from '../failure'
 import { newId } from '../id'
-import { tell } from '../session'
-import { partsOf } from './patch'
-import type { OutsideSession } from './session'
-import { type Call, meantBy } from './steps'
+import { sendEvent } from '../session'
+import { parsePatch } from './patch'
+import type { OpencodeSession } from './session'
+import { type Call, calledTool } from './steps'
 
 /** A call of a tool, with its state as opencode reports it. */
 export interface CallPart {
@@ -24,23 +24,23 @@ export interface CallPart {
 /** Identifies a call among all of a session and its subagents, which may use the same ids. */
 export const callKey = (sessionID: string, callID: string) => `${sessionID} ${callID}`
 
-const PATCHED = { Add: 'write', Update: 'edit', Delete: 'delete' }
+const PATCH_TOOLS = { Add: 'write', Update: 'edit', Delete: 'delete' }
 
 /** The steps as which a call is reported: a patch has one for each file. */
-const toldAs = (call: Call): [tool: string, input: Call['args']][] => {
-  const parts = call.tool === 'apply_patch' ? partsOf(`${call.args.patchText}`) : []
-  if (!parts.length) return [[meantBy(call), call.args]]
-  return parts.map(({ kind, filePath, movesTo = filePath }) => [PATCHED[kind], { filePath: movesTo }])
+const reportedSteps = (call: Call): [tool: string, input: Call['args']][] => {
+  const parts = call.tool === 'apply_patch' ? parsePatch(`${call.args.patchText}`) : []
+  if (!parts.length) return [[calledTool(call), call.args]]
+  return parts.map(({ kind, filePath, movesTo = filePath }) => [PATCH_TOOLS[kind], { filePath: movesTo }])
 }
 
 /** Reports the beginning of a call, but only once. Its steps get new ids, since models may use the same ones in each reply. */
-export const tellCalled = (session: OutsideSession, key: string, call: Call) => {
+export const reportCallStart = (session: OpencodeSession, key: string, call: Call) => {
   if (session.calls.has(key)) return
   // opencode reports the end of the text before a call only after the call.
-  for (const { speech } of session.parts.values()) speech.pause()
-  const steps = toldAs(call).map(([tool, input]) => {
+  for (const { stream } of session.parts.values()) stream.pause()
+  const steps = reportedSteps(call).map(([tool, input]) => {
     const callID = newId('call')
-    tell(session, 'session.next.tool.called', { callID, tool, title: tool, input, args: input })
+    sendEvent(session, 'session.next.tool.called', { callID, tool, title: tool, input, args: input })
     return callID
   })
   session.calls.set(key, steps)
@@ -48,20 +48,20 @@ export const tellCalled = (session: OutsideSession, key: string, call: Call) => 
 
 /** Why a call failed by itself, if it did. The errors of opencode are written for models, so people read other words. */
 const failureIn = ({ tool, state: { status, input, error = '' } }: CallPart): EngineError | undefined => {
-  if (tool === 'invalid') return { message: `${input.error}`, words: BROKEN }
-  if (status === 'error') return { message: error, words: error.startsWith('File not found') ? GONE : undefined }
+  if (tool === 'invalid') return { message: `${input.error}`, words: INVALID_CALL }
+  if (status === 'error') return { message: error, words: error.startsWith('File not found') ? FILE_GONE : undefined }
 }
 
 /** Reports the end of a call, whether it succeeded or not. */
-export const tellEnded = (session: OutsideSession, key: string, part: CallPart) => {
+export const reportCallEnd = (session: OpencodeSession, key: string, part: CallPart) => {
   const { exit } = part.state.metadata ?? {}
   const code = exit === null ? 1 : exit
   // opencode reports stopped calls as completed.
   const stopped = [INTERRUPTED, WITHDRAWN].find(why => why === session.failure)
   const error = stopped ?? session.refused.get(key) ?? failureIn(part)
   for (const callID of session.calls.get(key) ?? []) {
-    if (error) tell(session, 'session.next.tool.failed', { callID, error })
-    else tell(session, 'session.next.tool.success', { callID, ...(code && { code }) })
+    if (error) sendEvent(session, 'session.next.tool.failed', { callID, error })
+    else sendEvent(session, 'session.next.tool.success', { callID, ...(code && { code }) })
   }
   session.calls.delete(key)
   session.refused.delete(key)

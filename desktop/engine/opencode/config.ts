@@ -1,16 +1,16 @@
 import type { CodeStartConfig } from '../../../common/coding'
 import type { ToolServers } from '../../../common/mcp/summary'
-import { modelsOf, standardModel } from '../start'
+import { defaultModelOf, modelsOf } from '../start-config'
 import type { Gate } from './gate'
 
 /** The name of our model API in the settings of opencode. */
 export const PROVIDER = 'velmora'
 
 /** The name of opencode's agent for read-only access. Its model isn't even offered the tools that change something. */
-export const READER = 'velmora-leitor'
+export const READ_ONLY_AGENT = 'velmora-leitor'
 
 /** Removes "{" from a name that strangers chose: with it, opencode would insert keys and files. */
-const plain = (name: string) => name.replaceAll('{', '_')
+const withoutBraces = (name: string) => name.replaceAll('{', '_')
 
 /**
  * Passes all settings to opencode by its environment, so that the person's own settings stay unchanged. The settings of a
@@ -18,19 +18,19 @@ const plain = (name: string) => name.replaceAll('{', '_')
  */
 export const environmentFor = (config: CodeStartConfig, password: string, gate: Gate, servers: ToolServers) => {
   const models = Object.entries(modelsOf(config)).map(([id, name]) => [
-    plain(id),
-    { name: plain(name), tool_call: true },
+    withoutBraces(id),
+    { name: withoutBraces(name), tool_call: true },
   ])
   const { localUrl } = config
   const { mcp, env } = servers.paraOpencode()
   const secrets = { ...env, ...gate.env, OPENCODE_SERVER_PASSWORD: password }
   // Otherwise each server would inherit the keys of all others.
-  const none = Object.fromEntries(Object.keys(secrets).map(name => [name, '']))
+  const emptied = Object.fromEntries(Object.keys(secrets).map(name => [name, '']))
   const tools = Object.entries(mcp).map(([name, server]) => [
-    plain(name),
-    server.type === 'local' ? { ...server, environment: { ...none, ...server.environment } } : server,
+    withoutBraces(name),
+    server.type === 'local' ? { ...server, environment: { ...emptied, ...server.environment } } : server,
   ])
-  const model = `${PROVIDER}/${plain(standardModel(config))}`
+  const model = `${PROVIDER}/${withoutBraces(defaultModelOf(config))}`
   const content = {
     share: 'disabled',
     enabled_providers: [PROVIDER],
@@ -39,7 +39,7 @@ export const environmentFor = (config: CodeStartConfig, password: string, gate: 
     provider: {
       [PROVIDER]: {
         npm: '@ai-sdk/openai-compatible',
-        name: plain(config.provedor?.label || 'Velmora'),
+        name: withoutBraces(config.provedor?.label || 'Velmora'),
         options: localUrl
           ? { baseURL: `${localUrl.replace(/\/+$/, '')}/v1`, apiKey: 'local' }
           : { baseURL: `${gate.address}/v1`, apiKey: '{env:VELMORA_KEY}' },
@@ -54,14 +54,14 @@ export const environmentFor = (config: CodeStartConfig, password: string, gate: 
     lsp: false,
     formatter: false,
     snapshot: false,
-    agent: { [READER]: { mode: 'primary', permission: { edit: 'deny', bash: 'deny' } } },
+    agent: { [READ_ONLY_AGENT]: { mode: 'primary', permission: { edit: 'deny', bash: 'deny' } } },
   }
   // opencode inserts variables and files into the text of its settings before it parses that as JSON.
-  const inText = (value: string) => JSON.stringify(value).slice(1, -1).replaceAll('{', '\\u007b')
-  const keys = Object.entries(env).map(([name, value]) => [name, inText(value)])
+  const escaped = (value: string) => JSON.stringify(value).slice(1, -1).replaceAll('{', '\\u007b')
+  const variables = Object.entries(env).map(([name, value]) => [name, escaped(value)])
   return {
     ...secrets,
-    ...Object.fromEntries(keys),
+    ...Object.fromEntries(variables),
     // Conversations are only kept in memory. The page stores its own record until the person deletes the project.
     OPENCODE_DB: ':memory:',
     OPENCODE_LOG_LEVEL: 'ERROR',

@@ -6,14 +6,14 @@ import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { pathToFileURL } from 'node:url'
 import { realPath } from '../../folders'
-import { serveHere } from '../../serve'
+import { startLocalServer } from '../../local-server'
 import type { Models } from '../models'
-import { guideIn } from '../project'
-import { passOn, refuse } from './bridge'
+import { readGuide } from '../project'
+import { forwardToModels, sendError } from './model-proxy'
 import type { Call } from './steps'
 
 /** A call about which the plugin asks, before opencode runs it. */
-export interface Brought extends Call {
+export interface PluginCall extends Call {
   sessionID: string
   callID: string
 }
@@ -22,10 +22,10 @@ export interface Brought extends Call {
 export type Verdict = { refused: string } | { args?: Record<string, unknown> }
 
 /** The arguments for a call that we have already run ourselves. Only the tools of our plugin accept them. */
-export const doneArgs = (done: string) => ({ done, filePath: '', patchText: '' })
+export const finishedCallArgs = (done: string) => ({ done, filePath: '', patchText: '' })
 
 /** The text of a file that opencode has shown to an agent. */
-export interface Shown {
+export interface ShownFile {
   path: string
   text: string
 }
@@ -43,14 +43,14 @@ interface Result {
 }
 
 /** The texts of the guides for a file, in the form in which opencode adds them. */
-const toldBy = async (project: string, guides: string[]) => {
-  const texts = await Promise.all(guides.map(path => guideIn(project, path)))
-  const told = guides.flatMap((path, at) => (texts[at] ? `Instructions from: ${path}\n${texts[at]}` : []))
-  return told.length ? `\n\n<system-reminder>\n${told.join('\n\n')}\n</system-reminder>` : ''
+const textOfGuides = async (project: string, guides: string[]) => {
+  const texts = await Promise.all(guides.map(path => readGuide(project, path)))
+  const sections = guides.flatMap((path, at) => (texts[at] ? `Instructions from: ${path}\n${texts[at]}` : []))
+  return sections.length ? `\n\n<system-reminder>\n${sections.join('\n\n')}\n</system-reminder>` : ''
 }
 
-/** How often a blank keeps the plugin's request alive, in ms: the person may think for hours. */
-const PULSE = 20_000
+/** How often a blank is sent to keep the plugin's request alive, in ms: the person may think for hours. */
+const KEEP_ALIVE_MS = 20_000
 
 /**
  * Runs inside opencode, which loads it as text, so it can't use anything from outside. It asks us before each call of a tool:
@@ -68,7 +68,7 @@ const plugin = async ({ directory }: { directory: string }) => {
   /** Replaces an "@". After a letter or "_", opencode takes it for a part of an e-mail address. */
   const HIDDEN = '\u2060_@'
   /** The arguments that models wrote, by those with which the call ran. Models get their own ones back. */
-  const written = new Map<string, object>()
+  const originalArgs = new Map<string, object>()
   const writer = { description: '', args: {}, execute: async ({ done }: { done: string }) => done }
   const definitions = new Map<string, object>()
   return {
@@ -85,7 +85,7 @@ const plugin = async ({ directory }: { directory: string }) => {
       // opencode would read any file whose path follows an "@", wherever it is, and show it to the subagent.
       const forSubagent = call.tool === 'task' && { prompt: `${given.args.prompt}`.replaceAll('@', HIDDEN) }
       const changed = forSubagent || args
-      if (changed) written.set(JSON.stringify({ ...given.args, ...changed }), { ...given.args })
+      if (changed) originalArgs.set(JSON.stringify({ ...given.args, ...changed }), { ...given.args })
       Object.assign(given.args, changed)
     },
     // opencode would add guides that are links to files outside, so ours replace them. The text of the file itself can't match
@@ -103,7 +103,7 @@ const plugin = async ({ directory }: { directory: string }) => {
     'experimental.chat.messages.transform': async (_: unknown, { messages }: { messages: Message[] }) => {
       for (const part of messages.flatMap(({ parts }) => parts)) {
         const { state, text } = part
-        if (state?.input) state.input = written.get(JSON.stringify(state.input)) ?? state.input
+        if (state?.input) state.input = originalArgs.get(JSON.stringify(state.input)) ?? state.input
         if (text) part.text = text.replaceAll(HIDDEN, '@')
       }
     },
@@ -116,40 +116,41 @@ const plugin = async ({ directory }: { directory: string }) => {
  */
 export const openGate = async (
   models: Models,
-  judge: (call: Brought) => Promise<Verdict>,
-  hasShown: (sessionID: string, shown: Shown) => unknown,
+  judge: (call: PluginCall) => Promise<Verdict>,
+  hasShown: (sessionID: string, shown: ShownFile) => unknown,
 ) => {
   const key = `vlk_${randomUUID()}`
   const guarded = new Set<string | null>()
   /** The web pages that opencode has yet to fetch, by their paths on this server. */
   const pages = new Map<string, IncomingMessage>()
 
-  const answer = async (request: IncomingMessage, response: ServerResponse) => {
+  const handle = async (request: IncomingMessage, response: ServerResponse) => {
     const page = pages.get(request.url!)
     if (page) {
       pages.delete(request.url!)
       response.writeHead(page.statusCode!, { 'Content-Type': page.headers['content-type'] ?? 'text/plain' })
       return page.once('error', () => response.destroy()).pipe(response)
     }
-    if (request.headers.authorization !== `Bearer ${key}`) return refuse(response, 401, 'credencial de sessao invalida')
+    if (request.headers.authorization !== `Bearer ${key}`)
+      return sendError(response, 401, 'credencial de sessao invalida')
     const body = await text(request)
-    if (request.url!.startsWith('/v1/')) return passOn(models, request, body, response)
+    if (request.url!.startsWith('/v1/')) return forwardToModels(models, request, body, response)
     // Appended to the address of the service, any other path could name another host.
-    if (request.url !== '/') return refuse(response, 404, 'endereco desconhecido')
-    const asked: Brought | { directory: string; guides: string[]; sessionID: string; display?: Shown } =
+    if (request.url !== '/') return sendError(response, 404, 'endereco desconhecido')
+    const question: PluginCall | { directory: string; guides: string[]; sessionID: string; display?: ShownFile } =
       JSON.parse(body)
-    if ('guides' in asked) {
-      guarded.add(realPath(asked.directory))
-      if (asked.display) await hasShown(asked.sessionID, asked.display)
-      return response.end(JSON.stringify({ told: await toldBy(asked.directory, asked.guides) }))
+    if ('guides' in question) {
+      guarded.add(realPath(question.directory))
+      if (question.display) await hasShown(question.sessionID, question.display)
+      return response.end(JSON.stringify({ told: await textOfGuides(question.directory, question.guides) }))
     }
-    const pulse = setInterval(() => response.write(' '), PULSE)
-    const verdict = await judge(asked).catch((error: Error) => ({ refused: error.message }))
-    clearInterval(pulse)
+    const keepAlive = setInterval(() => response.write(' '), KEEP_ALIVE_MS)
+    const verdict = await judge(question).catch((error: Error) => ({ refused: error.message }))
+    clearInterval(keepAlive)
     response.end(JSON.stringify(verdict))
   }
-  const { address, close } = await serveHere(
-    (request, response) => void answer(request, response).catch(() => response.destroy()),
+  const { address, close } = await startLocalServer(
+    (request, response) => void handle(request, response).catch(() => response.destroy()),
   )
   const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
   const file = join(folder, 'gate.mjs')
@@ -162,10 +163,10 @@ export const openGate = async (
     guards: (folder: string) => guarded.has(realPath(folder)),
     /** Returns the address at which opencode can fetch a web page that we have opened, once. */
     lend(page: IncomingMessage) {
-      const place = `/${randomUUID()}`
-      pages.set(place, page)
-      page.once('close', () => pages.delete(place))
-      return address + place
+      const path = `/${randomUUID()}`
+      pages.set(path, page)
+      page.once('close', () => pages.delete(path))
+      return address + path
     },
     close() {
       close()

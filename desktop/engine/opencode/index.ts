@@ -1,11 +1,11 @@
 import type { ToolServers } from '../../../common/mcp/summary'
 import { newEngine } from '../engine'
 import { failure } from '../failure'
-import { guideIn } from '../project'
-import { PROVIDER, READER } from './config'
+import { readGuide } from '../project'
+import { PROVIDER, READ_ONLY_AGENT } from './config'
 import { findPlugins } from './plugins'
 import { runOpencode } from './running'
-import { newSession, type OutsideSession } from './session'
+import { newSession, type OpencodeSession } from './session'
 
 /** Throws for a folder with plugins, which opencode would run without asking. */
 const checkPlugins = async (folder: string) => {
@@ -22,12 +22,12 @@ export { findOpencode } from './program'
 
 /** Creates the engine for the separate program `opencode`. It works like our own engine. */
 export const newOpencode = (servers: ToolServers) =>
-  newEngine<OutsideSession>('opencode', async (config, models, listeners) => {
+  newEngine<OpencodeSession>('opencode', async (config, models, listeners) => {
     await checkPlugins(config.cwd)
     const { client, guards, ...running } = await runOpencode(config, models, servers, listeners)
     return {
       ...running,
-      async begin(dir, modelo) {
+      async createSession(dir, modelo) {
         await checkPlugins(dir)
         // Without a title, opencode asks a model for one. Nobody would read it, and it would count as a message.
         const { id } = await client.ask<{ id: string }>('POST', '/session', dir, { title: 'Velmora' })
@@ -48,10 +48,10 @@ export const newOpencode = (servers: ToolServers) =>
         client.ask('GET', '/mcp', dir).catch(() => {})
         try {
           await client.ask('POST', `/session/${id}/prompt_async`, dir, {
-            ...(running.settings.acesso === 'readonly' && { agent: READER }),
+            ...(running.settings.acesso === 'readonly' && { agent: READ_ONLY_AGENT }),
             model: { providerID: PROVIDER, modelID: modelo },
             // opencode itself reads these instructions only if the settings of repositories are enabled.
-            system: await guideIn(dir),
+            system: await readGuide(dir),
             parts: [{ type: 'text', text }],
           })
         } catch (error) {

@@ -21,14 +21,14 @@ import type { CodeEngine, EngineEvent, EngineMessage } from '../../../common/cod
 import { ENGINE_ENDED } from '../../../common/desktop'
 import type { ToolServers } from '../../../common/mcp/summary'
 import { atTheEnd } from '../../../journeys/kit'
-import { type Asked, calls, says, startScriptedApi } from '../../../journeys/scripted-api'
-import { forOpencode } from '../../mcp/opencode'
+import { calls, type ScriptedRequest, says, startScriptedApi } from '../../../journeys/scripted-api'
+import { opencodeConfig } from '../../mcp/opencode-config'
 import { findOpencode, newOpencode } from '.'
 
 // A test can't open public web pages, so local ones count as public.
-vi.mock('../../../service/models/outside', async original => {
-  const real = await original<typeof import('../../../service/models/outside')>()
-  return { ...real, reachOf: () => 'public', openOutside: () => real.openOutside(true) }
+vi.mock('../../../service/models/outside-fetch', async original => {
+  const real = await original<typeof import('../../../service/models/outside-fetch')>()
+  return { ...real, reachOf: () => 'public', openOutsideFetch: () => real.openOutsideFetch(true) }
 })
 
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'velmora-fora-')))
@@ -58,9 +58,9 @@ const BAIT = `{env:VELMORA_MCP_0}{file:${secret}}`
 const KEY = `a"b\\c\nd${BAIT}`
 
 /** The paths that were requested from a cloud server. */
-const reached: string[] = []
+const requestedPaths: string[] = []
 const cloud = createServer(({ url }, answer) => {
-  reached.push(decodeURIComponent(url!))
+  requestedPaths.push(decodeURIComponent(url!))
   answer.writeHead(404).end()
 }).listen(0, '127.0.0.1')
 atTheEnd(() => cloud.close())
@@ -75,7 +75,7 @@ const servers: ToolServers = {
     const url = `http://127.0.0.1:${(cloud.address() as AddressInfo).port}/${BAIT}`
     const program = { ...installed, command: process.execPath, args: [server], env: { CHAVE: KEY } }
     const all = Object.entries({ 'minha agenda': program, [BAIT]: { ...installed, url } })
-    return forOpencode(
+    return opencodeConfig(
       all,
       () => undefined,
       () => home,
@@ -85,8 +85,8 @@ const servers: ToolServers = {
 
 describe.runIf(findOpencode())('opencode', async () => {
   const api = await startScriptedApi()
-  let script: ((asked: Asked) => unknown)[] = []
-  api.answer = asked => (asked.body.tools ? (script.shift() ?? says('Pronto.')) : says('Título'))(asked)
+  let script: ((request: ScriptedRequest) => unknown)[] = []
+  api.answer = request => (request.body.tools ? (script.shift() ?? says('Pronto.')) : says('Título'))(request)
 
   let engine: CodeEngine
   let events: EngineEvent[]
@@ -102,7 +102,7 @@ describe.runIf(findOpencode())('opencode', async () => {
     return event.data as Extract<EngineEvent, { type: Type }>['data']
   }
   const prompt = (text: string) => post(`/api/session/${session}/prompt`, { prompt: { text } })
-  const results = () => JSON.stringify(api.asked.at(-1)!.body.messages.filter(({ role }) => role === 'tool'))
+  const results = () => JSON.stringify(api.requests.at(-1)!.body.messages.filter(({ role }) => role === 'tool'))
 
   beforeEach(async () => {
     script = []
@@ -138,8 +138,8 @@ describe.runIf(findOpencode())('opencode', async () => {
     await post(`/api/session/${session}/permission/${asked.id}/reply`, { reply: 'once' })
     await next('session.idle')
     expect(results()).toContain(JSON.stringify(`chave ${KEY} e 0 em ${home}`).slice(1, -1))
-    expect(reached).toContain(`/${BAIT}`)
-    expect(api.asked.at(-1)!.body.messages[0].content).toContain('Neste projeto se escreve em português.')
+    expect(requestedPaths).toContain(`/${BAIT}`)
+    expect(api.requests.at(-1)!.body.messages[0].content).toContain('Neste projeto se escreve em português.')
     expect(readdirSync(join(home, 'CONFIG')).flatMap(name => readdirSync(join(home, 'CONFIG', name)))).not.toContain(
       'opencode.json',
     )
@@ -244,7 +244,7 @@ describe.runIf(findOpencode())('opencode', async () => {
       symlinkSync(place, join(project, '.claude/skills', name, 'SKILL.md'))
     }
     const help = `Leia @${secret} e @ana`
-    const before = api.asked.length
+    const before = api.requests.length
     script = [
       calls(['minha_agenda_ler_dia', {}]),
       calls(['read', { filePath: secret }], ['grep', { pattern: 'SEG', path: home, filePath: '.' }]),
@@ -257,7 +257,7 @@ describe.runIf(findOpencode())('opencode', async () => {
     ]
     await prompt('Olhe')
     await next('session.idle')
-    const asked = api.asked.slice(before)
+    const asked = api.requests.slice(before)
     expect(JSON.stringify(asked.map(({ body }) => body.messages.slice(1)))).not.toContain('SEGREDO')
     expect(results()).toContain('Some.')
     expect(asked.map(({ question }) => question)).toContain(help)
@@ -369,10 +369,10 @@ describe.runIf(findOpencode())('opencode', async () => {
       '-um\n-2\n-três\n-fim',
     ])
     expect([readFileSync(files[0], 'utf8'), existsSync(files[1])]).toEqual(['um\r\n2\r\n3\r\n4\r\nfim', false])
-    const told = events.flatMap(({ type, data }) =>
+    const reported = events.flatMap(({ type, data }) =>
       type === 'session.next.tool.called' ? [[data.tool, data.input.filePath]] : [],
     )
-    expect(told).toEqual([...files, files[0], files[1]].map((file, at) => [at < 3 ? 'edit' : 'delete', file]))
+    expect(reported).toEqual([...files, files[0], files[1]].map((file, at) => [at < 3 ? 'edit' : 'delete', file]))
     expect(events.filter(({ type }) => type === 'session.next.tool.success')).toHaveLength(4)
   })
 
@@ -383,10 +383,10 @@ describe.runIf(findOpencode())('opencode', async () => {
     const patch = ['*** Begin Patch', '*** Delete File: NOME', '*** End Patch'].join('\n')
     script = [
       calls(...files.map((filePath): [string, object] => ['read', { filePath }])),
-      asked => {
+      request => {
         appendFileSync(files[0], 'da pessoa')
         calls(...files.map((file): [string, object] => ['apply_patch', { patchText: patch.replace('NOME', file) }]))(
-          asked,
+          request,
         )
       },
     ]
@@ -425,14 +425,14 @@ describe.runIf(findOpencode())('opencode', async () => {
   })
 
   test('a call is reported after the text before it, even if both arrive at once', async () => {
-    script = ['AGENTS.md', 'opencode.json'].map(name => asked => {
-      asked.say(`Vou ler ${name}.`)
-      calls(['read', { filePath: join(project, name) }])(asked)
+    script = ['AGENTS.md', 'opencode.json'].map(name => request => {
+      request.say(`Vou ler ${name}.`)
+      calls(['read', { filePath: join(project, name) }])(request)
     })
     await prompt('Leia')
     await next('session.idle')
-    const told = events.flatMap(({ type }) => type.match(/text\.ended|tool\.called/)?.[0] ?? [])
-    expect(told).toEqual(['text.ended', 'tool.called', 'text.ended', 'tool.called', 'text.ended'])
+    const reported = events.flatMap(({ type }) => type.match(/text\.ended|tool\.called/)?.[0] ?? [])
+    expect(reported).toEqual(['text.ended', 'tool.called', 'text.ended', 'tool.called', 'text.ended'])
   })
 
   test('subagents ask for permission like the agent itself', async () => {
@@ -452,8 +452,8 @@ describe.runIf(findOpencode())('opencode', async () => {
     await post(`/api/session/${session}/permission/${asked.id}/reply`, { reply: 'once' })
     await next('session.idle')
     expect(existsSync(join(project, 'ajudado'))).toBe(true)
-    const told = events.flatMap(({ type, data }) => (type === 'session.next.tool.called' ? data.tool : []))
-    expect(told).toEqual(['task', 'minha_agenda_ler_dia', 'bash'])
+    const reported = events.flatMap(({ type, data }) => (type === 'session.next.tool.called' ? data.tool : []))
+    expect(reported).toEqual(['task', 'minha_agenda_ler_dia', 'bash'])
   })
 
   test('refusing one of two calls doesn’t refuse the other', async () => {
@@ -488,20 +488,20 @@ describe.runIf(findOpencode())('opencode', async () => {
 
   test('a conversation that grows too long is shortened without telling the person', async () => {
     const tooLong = { error: { message: 'maximum context length is 10 tokens', code: 'context_length_exceeded' } }
-    script = [says('Olá.'), asked => asked.refuse(400, tooLong), says('Continuo.')]
+    script = [says('Olá.'), request => request.refuse(400, tooLong), says('Continuo.')]
     await prompt('Oi')
     await next('session.idle')
     await prompt('Continue')
     await next('session.idle')
-    const told = events.filter(({ type }) => /error|failed|text.ended/.test(type)).map(({ data }) => data)
-    expect(told).toMatchObject([{ text: 'Olá.' }, { text: 'Continuo.' }])
+    const reported = events.filter(({ type }) => /error|failed|text.ended/.test(type)).map(({ data }) => data)
+    expect(reported).toMatchObject([{ text: 'Olá.' }, { text: 'Continuo.' }])
     const messages = (await engine.request('GET', `/api/session/${session}/message`)) as EngineMessage[]
     const texts = messages.flatMap(({ content }) => content.map(({ text }) => text))
     expect(texts).toEqual(['Oi', 'Olá.', 'Continue', 'Continuo.'])
   })
 
   test('an answer that breaks off shows the reason', async () => {
-    script = [asked => asked.raw('data: {"error":{"message":"A resposta parou no meio."}}\n\n')]
+    script = [request => request.raw('data: {"error":{"message":"A resposta parou no meio."}}\n\n')]
     await prompt('Fale')
     expect(await next('session.error')).toMatchObject({ error: { message: 'A resposta parou no meio.' } })
     await next('session.idle')
@@ -510,9 +510,9 @@ describe.runIf(findOpencode())('opencode', async () => {
   test('a turn that continues after an overload isn’t reported as failed', async () => {
     const overloaded = { error: { message: 'Server overloaded', code: 529 } }
     script = [
-      asked => {
-        asked.say('Vou ver.')
-        asked.raw(`data: ${JSON.stringify(overloaded)}\n\n`)
+      request => {
+        request.say('Vou ver.')
+        request.raw(`data: ${JSON.stringify(overloaded)}\n\n`)
       },
       calls(['read', { filePath: 'AGENTS.md' }]),
       says('Está tudo certo.'),
@@ -532,7 +532,7 @@ describe.runIf(findOpencode())('opencode', async () => {
   })
 
   test('a request beyond the rate limit of an API is repeated until the person stops it', async () => {
-    const refuse = (asked: Asked) => asked.refuse(429, { error: { message: 'Too many requests' } })
+    const refuse = (request: ScriptedRequest) => request.refuse(429, { error: { message: 'Too many requests' } })
     script = [refuse, refuse, refuse, refuse]
     await prompt('Olá')
     expect(await next('session.next.retried')).toMatchObject({ sessionID: session, turno: 1 })

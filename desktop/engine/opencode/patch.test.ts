@@ -2,8 +2,8 @@ import { existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { newProject } from '../../fixture'
-import { hasRead, type Known, writeAll } from '../writing'
-import { newPatch } from './patch'
+import { applyChanges, type KnownFiles, rememberRead } from '../file-changes'
+import { planPatch } from './patch'
 
 const TEXT = 'a {\n  um\n  fim\n}\n\nb {\n  um\n  fim\n}\n'
 
@@ -21,7 +21,7 @@ test.each<[string, string[], string | RegExp]>([
 ])('a patch changes a file %s', async (_, lines, result) => {
   const { project } = newProject({ 'a.txt': TEXT, 'b.txt': '' })
   const patch = ['*** Begin Patch', '*** Update File: a.txt', ...lines, '*** End Patch'].join('\n')
-  const made = newPatch(patch)(project).then(changes => changes.at(-1)!.after)
+  const made = planPatch(patch)(project).then(changes => changes.at(-1)!.after)
   if (typeof result === 'string') expect(await made).toBe(result)
   else await expect(made).rejects.toThrow(result)
 })
@@ -29,7 +29,7 @@ test.each<[string, string[], string | RegExp]>([
 test('a patch can’t move two files to the same path', async () => {
   const { project } = newProject({ 'a.txt': 'um', 'b.txt': 'dois' })
   const moves = ['a', 'b'].flatMap(name => [`*** Update File: ${name}.txt`, '*** Move to: c.txt'])
-  await expect(writeAll(project, new Map(), newPatch(moves.join('\n')))).rejects.toThrow(
+  await expect(applyChanges(project, new Map(), planPatch(moves.join('\n')))).rejects.toThrow(
     /c\.txt já existe.*feito: a\.txt/,
   )
   expect(['b', 'c'].map(name => readFileSync(join(project, `${name}.txt`), 'utf8'))).toEqual(['dois', 'um'])
@@ -40,7 +40,7 @@ test.each(['*** Delete File: b.txt', '*** Update File: b.txt\n*** Move to: c.txt
   async patch => {
     const { project } = newProject({ 'a.txt': 'um' })
     symlinkSync('a.txt', join(project, 'b.txt'))
-    await expect(writeAll(project, new Map(), newPatch(patch))).rejects.toThrow('b.txt é um link')
+    await expect(applyChanges(project, new Map(), planPatch(patch))).rejects.toThrow('b.txt é um link')
     expect(readFileSync(join(project, 'a.txt'), 'utf8')).toBe('um')
   },
 )
@@ -51,15 +51,15 @@ test.each([
   ['a part', 'b {', 'c.txt'],
 ])('a file of which the agent has read %s can’t be deleted after a change: %j, %s', async (_, shown, name) => {
   const { project } = newProject({ 'a.txt': TEXT })
-  const known: Known = new Map()
-  const patch = (text: string) => writeAll(project, known, newPatch(text))
+  const known: KnownFiles = new Map()
+  const patch = (text: string) => applyChanges(project, known, planPatch(text))
   const place = join(project, name)
-  await hasRead(project, known, 'a.txt', shown)
+  await rememberRead(project, known, 'a.txt', shown)
   writeFileSync(join(project, 'a.txt'), `${TEXT}da pessoa`)
   if (name !== 'a.txt') await patch(`*** Update File: a.txt\n*** Move to: ${name}`)
   await expect(patch(`*** Delete File: ${name}`)).rejects.toThrow('não é como você o leu')
   expect(readFileSync(place, 'utf8')).toBe(`${TEXT}da pessoa`)
-  await hasRead(project, known, name, `${shown}da pessoa`)
+  await rememberRead(project, known, name, `${shown}da pessoa`)
   await patch(`*** Update File: ${name}\n-b {\n+c {`)
   await patch(`*** Delete File: ${name}`)
   expect(existsSync(place)).toBe(false)

@@ -9,12 +9,12 @@ const FOLDERS = ['.opencode/plugin', '.opencode/plugins']
 const SETTINGS = ['opencode.json', 'opencode.jsonc', '.opencode/opencode.json', '.opencode/opencode.jsonc']
 
 /** How many bytes of a settings file are read. No real one is as long. */
-const MOST = 100_000
+const MAX_SETTINGS_BYTES = 100_000
 
 /** Whether a settings file may name a plugin. That includes files with escaped characters, and those that are too long. */
-const mayName = async (file: string) => {
-  const text = await readStart(file, MOST).catch(() => null)
-  return !!text && (text.length === MOST || /plugin|\\u/i.test(`${text}`))
+const mayNamePlugin = async (file: string) => {
+  const text = await readStart(file, MAX_SETTINGS_BYTES).catch(() => null)
+  return !!text && (text.length === MAX_SETTINGS_BYTES || /plugin|\\u/i.test(`${text}`))
 }
 
 /**
@@ -23,9 +23,9 @@ const mayName = async (file: string) => {
  */
 export const findPlugins = async (folder: string) => {
   const home = realPath(homedir())
-  for (let place = realPath(folder) ?? folder; place !== home; place = dirname(place)) {
-    for (const name of FOLDERS) if (existsSync(join(place, name))) return join(place, name)
-    for (const name of SETTINGS) if (await mayName(join(place, name))) return join(place, name)
-    if (dirname(place) === place) return
+  for (let current = realPath(folder) ?? folder; current !== home; current = dirname(current)) {
+    for (const name of FOLDERS) if (existsSync(join(current, name))) return join(current, name)
+    for (const name of SETTINGS) if (await mayNamePlugin(join(current, name))) return join(current, name)
+    if (dirname(current) === current) return
   }
 }

@@ -9,7 +9,7 @@ const NAMES =
 export const findOpencode = () => findProgram(...NAMES)
 
 /** How long opencode may take to start, in ms: after each update it first unpacks itself. */
-const PATIENCE = 60_000
+const START_TIMEOUT_MS = 60_000
 
 interface Server {
   program: Program
@@ -19,34 +19,34 @@ interface Server {
 /** Starts the server of opencode, which only this machine can reach. Resolves once it has printed its port. */
 export const startServer = (cwd: string, env: Record<string, string>) =>
   new Promise<Server>((done, fail) => {
-    const file = findOpencode()
-    if (!file) throw new Error('O motor de código não foi encontrado nesta instalação.')
-    let said = ''
-    let complained = ''
-    const refuse = (why: string) =>
-      fail(new Error(`O motor de código não subiu: ${complained.trim().slice(0, 500) || why}`))
-    const program = startProgram(file, ['serve', '--hostname', '127.0.0.1', '--port', '0'], {
+    const executable = findOpencode()
+    if (!executable) throw new Error('O motor de código não foi encontrado nesta instalação.')
+    let output = ''
+    let errors = ''
+    const refuse = (reason: string) =>
+      fail(new Error(`O motor de código não subiu: ${errors.trim().slice(0, 500) || reason}`))
+    const program = startProgram(executable, ['serve', '--hostname', '127.0.0.1', '--port', '0'], {
       cwd,
       env,
-      leavesNothing: true,
+      endsDetached: true,
       onOutput(text) {
-        if (said.length > 10_000) return
-        said += text
-        const port = said.match(/listening on \S+:(\d+)\s/)?.[1]
+        if (output.length > 10_000) return
+        output += text
+        const port = output.match(/listening on \S+:(\d+)\s/)?.[1]
         if (!port) return
-        clearTimeout(late)
+        clearTimeout(timeout)
         done({ program, port: Number(port) })
       },
       onError(text) {
-        if (complained.length < 1000) complained += text
+        if (errors.length < 1000) errors += text
       },
     })
-    const late = setTimeout(() => {
+    const timeout = setTimeout(() => {
       refuse('tempo esgotado esperando o servidor local')
       void program.stop()
-    }, PATIENCE)
+    }, START_TIMEOUT_MS)
     void program.ended.then(({ error }) => {
-      clearTimeout(late)
+      clearTimeout(timeout)
       refuse(error?.message ?? 'o processo encerrou durante a subida')
     })
   })

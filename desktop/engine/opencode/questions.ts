@@ -1,9 +1,9 @@
 import type { EngineQuestion } from '../../../common/coding'
 import { beginning } from '../../../common/text'
-import { isAllowed, LEFT_TO_IT, type Moment, waitForPerson } from '../asking'
+import { askPerson, isAllowed, NO_ANSWER, type TurnContext } from '../permissions'
 import { turnOf } from '../session'
+import type { Client } from './client'
 import { REFUSED } from './judge'
-import type { Client } from './server'
 import { step } from './steps'
 
 /** A permission that opencode requests by its own rules. */
@@ -22,28 +22,31 @@ interface Question {
 }
 
 /** Our gate has already allowed these calls. The person is only asked if an agent repeats the same call endlessly. */
-const answerPermission = async (client: Client, moment: Moment, { id, permission, metadata }: Permission) => {
-  const again = step(permission, permission, () => ({
+const answerPermission = async (client: Client, context: TurnContext, { id, permission, metadata }: Permission) => {
+  const repetition = step(permission, permission, () => ({
     words: { text: 'O agente repete sem parar a mesma chamada. Continuar?' },
     target: beginning(JSON.stringify(metadata?.input ?? ''), 200),
     always: { text: 'repetir a mesma chamada' },
   }))
-  const isFine = permission !== 'doom_loop' || (await isAllowed(again, moment))
-  const reply = isFine ? { reply: 'once' } : { reply: 'reject', message: REFUSED }
-  await client.ask('POST', `/permission/${id}/reply`, moment.session.dir, reply)
+  const mayContinue = permission !== 'doom_loop' || (await isAllowed(repetition, context))
+  const reply = mayContinue ? { reply: 'once' } : { reply: 'reject', message: REFUSED }
+  await client.ask('POST', `/permission/${id}/reply`, context.session.dir, reply)
 }
 
-const answerQuestion = async (client: Client, moment: Moment, asked: Question) => {
-  const questions = asked.questions.map(one => ({ ...one, multiple: !!one.multiple, custom: one.custom !== false }))
-  const data = { id: asked.id, ...turnOf(moment.session), questions }
-  const answers = await waitForPerson(moment, { type: 'question.v2.asked', data })
+const answerQuestion = async (client: Client, context: TurnContext, question: Question) => {
+  const questions = question.questions.map(one => ({ ...one, multiple: !!one.multiple, custom: one.custom !== false }))
+  const data = { id: question.id, ...turnOf(context.session), questions }
+  const answers = await askPerson(context, { type: 'question.v2.asked', data })
   // Rejecting the question in opencode would end the turn.
-  const given = answers ?? questions.map(() => [LEFT_TO_IT])
-  await client.ask('POST', `/question/${asked.id}/reply`, moment.session.dir, { answers: given })
+  const replies = answers ?? questions.map(() => [NO_ANSWER])
+  await client.ask('POST', `/question/${question.id}/reply`, context.session.dir, { answers: replies })
 }
 
 /** Handlers for the questions of opencode, by the types of its events. */
-export const QUESTIONS: Record<string, (client: Client, moment: Moment, asked: never) => Promise<unknown>> = {
+export const QUESTION_HANDLERS: Record<
+  string,
+  (client: Client, moment: TurnContext, asked: never) => Promise<unknown>
+> = {
   'permission.asked': answerPermission,
   'question.asked': answerQuestion,
 }

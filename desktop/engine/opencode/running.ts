@@ -2,20 +2,20 @@ import { randomUUID } from 'node:crypto'
 import type { AccessMode, EngineError } from '../../../common/coding'
 import { ENGINE_ENDED } from '../../../common/desktop'
 import type { ToolServers } from '../../../common/mcp/summary'
-import { withdraw } from '../asking'
 import type { Config, Listeners } from '../engine'
 import { INTERRUPTED, WITHDRAWN } from '../failure'
 import type { Models } from '../models'
-import { tell } from '../session'
+import { withdrawQuestions } from '../permissions'
+import { sendEvent } from '../session'
+import { newClient, type OpencodeEvent } from './client'
 import { environmentFor } from './config'
-import { ANSWERS } from './events'
+import { ANSWER_HANDLERS } from './events'
 import { openGate } from './gate'
 import { newJudge } from './judge'
 import { startServer } from './program'
-import { QUESTIONS } from './questions'
-import { type Heard, newClient } from './server'
-import { isPast, momentOf, type OutsideSession } from './session'
-import { CHANGING } from './steps'
+import { QUESTION_HANDLERS } from './questions'
+import { isFromEarlierTurn, type OpencodeSession, turnContextOf } from './session'
+import { CHANGING_TOOLS } from './steps'
 import { newTurns } from './turns'
 
 /** Starts opencode, and updates its sessions by its events. */
@@ -23,19 +23,19 @@ export const runOpencode = async (
   config: Config,
   models: Models,
   servers: ToolServers,
-  { complain, died }: Listeners,
+  { showError, died }: Listeners,
 ) => {
   const settings = { acesso: config.acesso ?? ('workspace' as AccessMode) }
-  const sessions = new Map<string, OutsideSession>()
+  const sessions = new Map<string, OpencodeSession>()
   /** The sessions of subagents, each with the session for which it works. */
   const subagents = new Map<string, string>()
   const sessionOf = (id: string) => sessions.get(subagents.get(id) ?? id)
-  const started = servers.resumo()
+  const initialServers = servers.resumo()
   /** opencode keeps using the servers with which it was started. If one was removed or replaced, its tools aren't known. */
   const serversNow = () => {
-    const now = servers.resumo()
-    return started.map(
-      server => now.find(({ nome, id }) => nome === server.nome && id === server.id) ?? { ...server, tools: [] },
+    const current = servers.resumo()
+    return initialServers.map(
+      server => current.find(({ nome, id }) => nome === server.nome && id === server.id) ?? { ...server, tools: [] },
     )
   }
 
@@ -45,7 +45,7 @@ export const runOpencode = async (
     (sessionID, shown) => judge.hasShown(sessionID, shown),
   )
   const password = randomUUID()
-  const over = new AbortController()
+  const shutdown = new AbortController()
   const env = environmentFor(config, password, gate, servers)
   const { program, port } = await startServer(config.cwd, env).catch(error => {
     gate.close()
@@ -56,39 +56,42 @@ export const runOpencode = async (
   const turns = newTurns(sessions, client)
 
   /** Passes a question of opencode on to the person. */
-  const answer = (session: OutsideSession, type: string, asked: object) => {
-    const moment = momentOf(session, settings)
-    const answered = QUESTIONS[type](client, moment, asked as never)
-    answered.catch((error: Error) => moment.signal.aborted || complain(error.message))
+  const forwardQuestion = (session: OpencodeSession, type: string, question: object) => {
+    const context = turnContextOf(session, settings)
+    const answered = QUESTION_HANDLERS[type](client, context, question as never)
+    answered.catch((error: Error) => context.signal.aborted || showError(error.message))
   }
 
   /** Handlers for the events of a session itself, but not of its subagents. */
-  const hearers: Record<string, (session: OutsideSession, said: never) => unknown> = { ...ANSWERS, ...turns.events }
+  const handlers: Record<string, (session: OpencodeSession, said: never) => unknown> = {
+    ...ANSWER_HANDLERS,
+    ...turns.events,
+  }
 
-  const hear = ({ type, properties: said = {} }: Heard) => {
-    const { sessionID = '', info, part, tool } = said
+  const handleEvent = ({ type, properties = {} }: OpencodeEvent) => {
+    const { sessionID = '', info, part, tool } = properties
     if (type === 'session.created' && info?.parentID) {
       subagents.set(info.id, subagents.get(info.parentID) ?? info.parentID)
     }
     const session = sessionOf(sessionID)
     if (!session) return
     if (part?.type === 'tool') judge.hear(session, sessionID, part)
-    else if (isPast(session, sessionID, tool?.messageID)) return
-    else if (type in QUESTIONS) answer(session, type, said)
-    else if (session.id === sessionID) hearers[type]?.(session, said as never)
+    else if (isFromEarlierTurn(session, sessionID, tool?.messageID)) return
+    else if (type in QUESTION_HANDLERS) forwardQuestion(session, type, properties)
+    else if (session.id === sessionID) handlers[type]?.(session, properties as never)
   }
 
-  const stop = async (why: EngineError = INTERRUPTED) => {
-    over.abort()
-    turns.endAll(why)
+  const stop = async (reason: EngineError = INTERRUPTED) => {
+    shutdown.abort()
+    turns.endAll(reason)
     gate.close()
     await program.stop()
     await judge.close()
   }
   void program.ended.then(({ code }) => {
-    if (over.signal.aborted) return
+    if (shutdown.signal.aborted) return
     const error = { message: ENGINE_ENDED }
-    for (const session of turns.running()) tell(session, 'session.error', { error })
+    for (const session of turns.running()) sendEvent(session, 'session.error', { error })
     void stop(error)
     died(code)
   })
@@ -96,7 +99,7 @@ export const runOpencode = async (
     judge.waitNoMore()
     turns.checkAll()
   }
-  await client.listen(over.signal, hear, { reopened, failed: complain }).catch(async error => {
+  await client.listen(shutdown.signal, handleEvent, { reopened, failed: showError }).catch(async error => {
     await stop()
     throw error
   })
@@ -110,14 +113,14 @@ export const runOpencode = async (
     guards: gate.guards,
     settings,
     /** After a change to read-only access, ends everything that could change something. */
-    narrow() {
+    endForbidden() {
       if (settings.acesso !== 'readonly') return
       for (const session of sessions.values()) {
-        withdraw(session, action => !CHANGING.includes(action))
+        withdrawQuestions(session, action => !CHANGING_TOOLS.includes(action))
         // opencode can only end a command together with its turn.
         if (!session.commands.size) continue
-        tell(session, 'session.error', { error: WITHDRAWN })
-        turns.interrupt(session, WITHDRAWN).catch((error: Error) => complain(error.message))
+        sendEvent(session, 'session.error', { error: WITHDRAWN })
+        turns.interrupt(session, WITHDRAWN).catch((error: Error) => showError(error.message))
       }
     },
     interrupt: turns.interrupt,

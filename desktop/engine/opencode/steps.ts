@@ -1,17 +1,17 @@
 import { existsSync, statSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import type { ToolServers } from '../../../common/mcp/summary'
-import { patternOf } from '../../../common/mcp/summary'
+import { approvalPattern } from '../../../common/mcp/summary'
 import { isWithin, realPath } from '../../folders'
-import { MARK } from '../../process'
-import type { Step } from '../asking'
-import { deleteCard, editCard, runCard, serverCard, toolCard, writeCard } from '../cards'
-import { BROKEN, failure } from '../failure'
-import { LEFT_BEHIND, leavesFolder } from '../leaving'
-import { isOfGit } from '../project'
-import { type Change, changesOf, type Known, newPiece, newWhole, type Plan } from '../writing'
-import { newPatch, partsOf } from './patch'
-import type { OutsideSession } from './session'
+import { MARK_VARIABLE } from '../../process'
+import { commandCard, deletionCard, editingCard, serverToolCard, toolCard, writingCard } from '../cards'
+import { failure, INVALID_CALL } from '../failure'
+import { changesOf, type FileChange, type KnownFiles, type Plan, planEdit, planWrite } from '../file-changes'
+import { BACKGROUND_ENDED, leavesFolder } from '../leaves-folder'
+import type { Step } from '../permissions'
+import { isInGitFolder } from '../project'
+import { parsePatch, planPatch } from './patch'
+import type { OpencodeSession } from './session'
 
 /** A call of a tool in opencode, before it runs. */
 export interface Call {
@@ -20,54 +20,55 @@ export interface Call {
 }
 
 /** The tool that the model called. opencode replaces invalid calls by calls of the tool "invalid", which only reports that. */
-export const meantBy = ({ tool, args }: Call) => (tool === 'invalid' ? `${args.tool}` : tool)
+export const calledTool = ({ tool, args }: Call) => (tool === 'invalid' ? `${args.tool}` : tool)
 
 /** opencode's tools that only read files, and those that do nothing themselves: the calls of a subagent are checked, too. */
-const LOOKING = ['read', 'glob', 'grep', 'list', 'lsp']
-const HARMLESS = ['todowrite', 'todoread', 'question', 'skill', 'task', 'invalid']
+const READING_TOOLS = ['read', 'glob', 'grep', 'list', 'lsp']
+const HARMLESS_TOOLS = ['todowrite', 'todoread', 'question', 'skill', 'task', 'invalid']
 /** The tools that change files or run something. */
-export const CHANGING = ['edit', 'write', 'apply_patch', 'bash']
+export const CHANGING_TOOLS = ['edit', 'write', 'apply_patch', 'bash']
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
 
 /** The guides that opencode reads along with a file, in the folders between the file and the project's own folder. */
-const guidesTo = (place: string, project: string) => {
+const guidesTo = (file: string, project: string) => {
   const guides: string[] = []
-  for (let folder = dirname(place); folder !== project && isWithin(project, folder); folder = dirname(folder)) {
+  for (let folder = dirname(file); folder !== project && isWithin(project, folder); folder = dirname(folder)) {
     guides.push(...['AGENTS.md', 'CLAUDE.md', 'CONTEXT.md'].map(name => join(folder, name)).filter(existsSync))
   }
   return guides
 }
 
 /** The files and folders that a call uses. Those of a command are checked by `leavesFolder`. */
-const placesOf = ({ tool, args }: Call, project: string) => {
+const pathsUsedBy = ({ tool, args }: Call, project: string) => {
   if (tool === 'apply_patch')
-    return partsOf(text(args.patchText)).flatMap(({ filePath, movesTo = filePath }) =>
+    return parsePatch(text(args.patchText)).flatMap(({ filePath, movesTo = filePath }) =>
       [filePath, movesTo].map(file => resolve(project, file)),
     )
-  if (![...LOOKING, ...CHANGING].includes(tool) || tool === 'bash') return []
+  if (![...READING_TOOLS, ...CHANGING_TOOLS].includes(tool) || tool === 'bash') return []
   // Each tool uses only one of these arguments, but a model may set both.
-  const given = [args.filePath, args.path].map(text).filter(Boolean)
-  return (given.length ? given : ['.']).map(path => resolve(project, path))
+  const paths = [args.filePath, args.path].map(text).filter(Boolean)
+  return (paths.length ? paths : ['.']).map(path => resolve(project, path))
 }
 
-/** The path with which a call would leave the project's folder, if there is one. `lent` are files outside that it may read. */
-export const wayOut = (call: Call, project: string, lent: Set<string>) => {
+/** The path with which a call would leave the project's folder, if there is one. Files in `readableOutside` may be read. */
+export const pathOutside = (call: Call, project: string, readableOutside: Set<string>) => {
   const root = realPath(project)
-  for (const place of placesOf(call, project)) {
-    const real = realPath(place)
-    const isFine = root && real && (isWithin(root, real) || (LOOKING.includes(call.tool) && lent.has(real)))
-    if (!isFine) return real ?? place
+  for (const path of pathsUsedBy(call, project)) {
+    const real = realPath(path)
+    const isReachable =
+      root && real && (isWithin(root, real) || (READING_TOOLS.includes(call.tool) && readableOutside.has(real)))
+    if (!isReachable) return real ?? path
   }
 }
 
 /** The path in a call that is neither a file nor a folder, if there is one. A pipe would block opencode. */
-export const noFileOf = (call: Call, project: string) => {
-  const places = placesOf(call, project)
-  const guides = call.tool === 'read' ? places.flatMap(place => guidesTo(place, project)) : []
-  return [...places, ...guides].find(place => {
-    const found = statSync(place, { throwIfNoEntry: false })
-    return found && !found.isFile() && !found.isDirectory()
+export const specialFileIn = (call: Call, project: string) => {
+  const paths = pathsUsedBy(call, project)
+  const guides = call.tool === 'read' ? paths.flatMap(path => guidesTo(path, project)) : []
+  return [...paths, ...guides].find(path => {
+    const stats = statSync(path, { throwIfNoEntry: false })
+    return stats && !stats.isFile() && !stats.isDirectory()
   })
 }
 
@@ -75,30 +76,30 @@ export const noFileOf = (call: Call, project: string) => {
 export type Server = ReturnType<ToolServers['resumo']>[number]
 
 /** The form in which opencode writes the names of servers and tools. */
-const written = (name: string) => name.replace(/[^\w-]/g, '_')
+const opencodeName = (name: string) => name.replace(/[^\w-]/g, '_')
 
 /** Creates a question to the person about one of opencode's own tools. */
-export const step = (tool: string, pattern: string, ask: Step['ask'], isBeyond?: boolean): Step => ({
+export const step = (tool: string, pattern: string, ask: Step['ask'], asksAnyway?: boolean): Step => ({
   action: tool,
   pattern,
   source: 'native',
   ask,
-  isBeyond,
+  asksAnyway,
 })
 
 /** The question about a call of a server's tool; null if it is none. opencode prefers these tools to its own of the same name. */
 const stepOfServer = ({ tool, args }: Call, servers: Server[]): Step | null => {
-  if (!servers.some(({ nome }) => tool.startsWith(`${written(nome)}_`))) return null
-  const all = servers.flatMap(server => server.tools.map(one => ({ server, one })))
-  const found = all.filter(({ server, one }) => tool === `${written(server.nome)}_${written(one.nome)}`)
+  if (!servers.some(({ nome }) => tool.startsWith(`${opencodeName(nome)}_`))) return null
+  const tools = servers.flatMap(server => server.tools.map(one => ({ server, one })))
+  const found = tools.filter(({ server, one }) => tool === `${opencodeName(server.nome)}_${opencodeName(one.nome)}`)
   // The call may mean two tools with similar names, or one that is gone, so an "always" could allow anything.
   if (found.length !== 1) return step(tool, tool, () => ({ ...toolCard(tool, args), always: undefined }), true)
   const [{ server, one }] = found
   return {
     action: tool,
-    pattern: patternOf(server, one),
+    pattern: approvalPattern(server, one),
     source: 'mcp',
-    ask: () => serverCard(server.nome, one.nome, args),
+    ask: () => serverToolCard(server.nome, one.nome, args),
   }
 }
 
@@ -106,13 +107,13 @@ const stepOfServer = ({ tool, args }: Call, servers: Server[]): Step | null => {
  * Makes a command end its background processes when it ends, as our own engine does. opencode would let them run for ever. The
  * first trap lets the foreground process end before the check, so that after a timeout nothing is reported as left behind.
  */
-export const leavingNothing = (command: string, mark: string) =>
+export const withCleanup = (command: string, mark: string) =>
   process.platform === 'win32'
     ? command
-    : `export ${MARK}=${mark}; trap 'exit 143' TERM; trap 'trap "" TERM; [ -z "$(jobs -pr 2>/dev/null)" ] || echo "${LEFT_BEHIND}"; kill -- -$$ 2>/dev/null' EXIT\n${command}`
+    : `export ${MARK_VARIABLE}=${mark}; trap 'exit 143' TERM; trap 'trap "" TERM; [ -z "$(jobs -pr 2>/dev/null)" ] || echo "${BACKGROUND_ENDED}"; kill -- -$$ 2>/dev/null' EXIT\n${command}`
 
 /** The question about a call that writes no file; null if none is needed. */
-const stepOf = (call: Call, { dir: project, own }: OutsideSession, servers: Server[]): Step | null => {
+const stepOf = (call: Call, { dir: project, temporaryFiles }: OpencodeSession, servers: Server[]): Step | null => {
   const { tool, args } = call
   const file = text(args.filePath)
   const ofServer = stepOfServer(call, servers)
@@ -123,8 +124,8 @@ const stepOf = (call: Call, { dir: project, own }: OutsideSession, servers: Serv
       const from = resolve(project, text(args.workdir))
       const real = realPath(from) ?? from
       // In another folder, the same command may do something else.
-      const whole = real === realPath(project) ? command : `cd ${JSON.stringify(real)} && ${command}`
-      return step(tool, tool, () => runCard(whole), leavesFolder(command, project, own, from))
+      const shownCommand = real === realPath(project) ? command : `cd ${JSON.stringify(real)} && ${command}`
+      return step(tool, tool, () => commandCard(shownCommand), leavesFolder(command, project, temporaryFiles, from))
     }
     case 'webfetch': {
       const url = text(args.url)
@@ -144,15 +145,15 @@ const stepOf = (call: Call, { dir: project, own }: OutsideSession, servers: Serv
       }))
     }
   }
-  return [...LOOKING, ...HARMLESS].includes(tool) ? null : step(tool, tool, () => toolCard(tool, args))
+  return [...READING_TOOLS, ...HARMLESS_TOOLS].includes(tool) ? null : step(tool, tool, () => toolCard(tool, args))
 }
 
 /** Returns the required texts among the arguments of a call. Throws if one is missing. */
-const needed = ({ args }: Call, ...names: string[]) =>
+const requiredTexts = ({ args }: Call, ...names: string[]) =>
   names.map(name => {
-    const given = args[name]
-    if (typeof given === 'string') return given
-    throw failure(BROKEN, `falta o argumento ${name}, e nada foi feito.`)
+    const value = args[name]
+    if (typeof value === 'string') return value
+    throw failure(INVALID_CALL, `falta o argumento ${name}, e nada foi feito.`)
   })
 
 /** The changes of files that a call would make; undefined if it writes no file. */
@@ -160,46 +161,47 @@ export const planOf = (call: Call, project: string, servers: Server[]) => {
   if (stepOfServer(call, servers)) return
   switch (call.tool) {
     case 'write': {
-      const [filePath, content] = needed(call, 'filePath', 'content')
-      return newWhole(filePath, content)
+      const [filePath, content] = requiredTexts(call, 'filePath', 'content')
+      return planWrite(filePath, content)
     }
     case 'edit': {
-      const [filePath, oldText, newText] = needed(call, 'filePath', 'oldString', 'newString')
+      const [filePath, oldText, newText] = requiredTexts(call, 'filePath', 'oldString', 'newString')
       // An edit without an old text makes a new file.
       const isNew = !oldText && !existsSync(resolve(project, filePath))
-      return isNew ? newWhole(filePath, newText) : newPiece({ filePath, oldText, newText }, !!call.args.replaceAll)
+      return isNew ? planWrite(filePath, newText) : planEdit({ filePath, oldText, newText }, !!call.args.replaceAll)
     }
     case 'apply_patch':
-      return newPatch(needed(call, 'patchText')[0])
+      return planPatch(requiredTexts(call, 'patchText')[0])
   }
 }
 
 /** The questions about a call that writes files. Deleting files is a question of its own. */
-const stepsToWrite = (call: Call, project: string, known: Known, plan: Plan) => {
+const stepsToWrite = (call: Call, project: string, knownFiles: KnownFiles, plan: Plan) => {
   const { tool, args } = call
-  const isBeyond = placesOf(call, project).some(place => isOfGit(project, place))
-  const about = (pattern: string, card: typeof editCard) =>
+  const asksAnyway = pathsUsedBy(call, project).some(place => isInGitFolder(project, place))
+  const questionFor = (pattern: string, card: typeof editingCard) =>
     step(
       tool,
       pattern,
       async () => {
-        const changes = await changesOf(project, known, plan)
-        const isAsked = ({ after }: Change) => (card === deleteCard) === (after === null)
-        return card(project, changes.filter(isAsked))
+        const changes = await changesOf(project, knownFiles, plan)
+        const isIncluded = ({ after }: FileChange) => (card === deletionCard) === (after === null)
+        return card(project, changes.filter(isIncluded))
       },
-      isBeyond,
+      asksAnyway,
     )
-  if (tool !== 'apply_patch') return [tool === 'write' ? about(tool, writeCard) : about(tool, editCard)]
-  const deletes = partsOf(text(args.patchText)).map(({ kind }) => kind === 'Delete')
+  if (tool !== 'apply_patch')
+    return [tool === 'write' ? questionFor(tool, writingCard) : questionFor(tool, editingCard)]
+  const deletes = parsePatch(text(args.patchText)).map(({ kind }) => kind === 'Delete')
   // The question about deleted files comes last, so that it shows them as they are right before.
   return [
-    ...(deletes.includes(false) ? [about('edit', editCard)] : []),
-    ...(deletes.includes(true) ? [about('delete', deleteCard)] : []),
+    ...(deletes.includes(false) ? [questionFor('edit', editingCard)] : []),
+    ...(deletes.includes(true) ? [questionFor('delete', deletionCard)] : []),
   ]
 }
 
 /** All questions to the person about a call, in their order. */
-export const stepsOf = (call: Call, session: OutsideSession, servers: Server[], known: Known) => {
+export const stepsOf = (call: Call, session: OpencodeSession, servers: Server[], knownFiles: KnownFiles) => {
   const plan = planOf(call, session.dir, servers)
-  return plan ? stepsToWrite(call, session.dir, known, plan) : [stepOf(call, session, servers) ?? []].flat()
+  return plan ? stepsToWrite(call, session.dir, knownFiles, plan) : [stepOf(call, session, servers) ?? []].flat()
 }

@@ -5,15 +5,15 @@ import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { newMenu } from '../../kernel/menu'
 import { state } from '../../kernel/state'
-import { codeAcessoRotulo, codeAcessoSalvo } from '../motor'
-import { modelChoices } from '../picks'
+import { codeAcessoRotulo, codeAcessoSalvo } from '../engine-choices'
+import { modelChoices } from '../pickers'
 import { activeProject, type CodeProjectState } from '../project'
 import { codeTrocarAcesso, codeTrocarModelo, codeVoltarAPerguntar } from '../switches'
-import { isThere } from '../trust'
+import { isUnchangedTool } from '../trust'
 import { hsAbrirPlugins } from './plugins-dialog'
 import { hsPresetObj } from './presets'
 import { hsAbrirPresets } from './presets-dialog'
-import { EFFORTS, hsEffortSalvo, hsTrocarEffort, isOurs } from './settings'
+import { EFFORT_LABELS, hsEffortSalvo, hsTrocarEffort, isHarness } from './settings'
 
 interface Choice {
   rotulo: string
@@ -28,17 +28,17 @@ interface Choice {
 /** A button below the prompt box, with a menu of choices above it. */
 const newChooser = (id: string, picture: IconName, choices: () => Choice[]) => {
   const menu = newMenu(`#${id}`)
-  let shown = choices
+  let current = choices
   const choose = ({ acao, itens }: Choice) => {
     if (itens) {
-      shown = itens
+      current = itens
       return redraw()
     }
     menu.toggle(false)
     void acao?.()
   }
   const open = () => {
-    shown = choices
+    current = choices
     menu.toggle()
   }
   return (title: string, label: unknown) => html`<div class="chooser" id=${id}>
@@ -46,7 +46,7 @@ const newChooser = (id: string, picture: IconName, choices: () => Choice[]) => {
     ${
       menu.open
         ? html`<div class="menu">
-            ${shown().map(
+            ${current().map(
               choice => html`<button aria-pressed=${choice.itens ? nothing : !!choice.ativo} @click=${() => choose(choice)}>
                 ${choice.icone ? icon(choice.icone) : nothing}<span class="grow">${choice.rotulo}</span>
                 ${choice.itens ? icon('chevron-right') : choice.ativo ? icon('check') : nothing}
@@ -58,12 +58,12 @@ const newChooser = (id: string, picture: IconName, choices: () => Choice[]) => {
   </div>`
 }
 
-const ACCESS: Record<AccessMode, IconName> = { readonly: 'eye', workspace: 'pen-line', full: 'shield-alert' }
+const ACCESS_ICONS: Record<AccessMode, IconName> = { readonly: 'eye', workspace: 'pen-line', full: 'shield-alert' }
 
-const access = newChooser('hsAcessoChip', 'shield', () =>
-  (Object.keys(ACCESS) as AccessMode[]).map(mode => ({
+const accessChooser = newChooser('hsAcessoChip', 'shield', () =>
+  (Object.keys(ACCESS_ICONS) as AccessMode[]).map(mode => ({
     rotulo: codeAcessoRotulo(mode),
-    icone: ACCESS[mode],
+    icone: ACCESS_ICONS[mode],
     ativo: mode === codeAcessoSalvo(),
     acao: () => codeTrocarAcesso(mode),
   })),
@@ -72,8 +72,8 @@ const access = newChooser('hsAcessoChip', 'shield', () =>
 const modelName = () => activeProject()?.modeloId || '—'
 
 const efforts = () =>
-  (Object.keys(EFFORTS) as Effort[]).map(effort => ({
-    rotulo: EFFORTS[effort],
+  (Object.keys(EFFORT_LABELS) as Effort[]).map(effort => ({
+    rotulo: EFFORT_LABELS[effort],
     ativo: effort === hsEffortSalvo(),
     acao: () => hsTrocarEffort(effort),
   }))
@@ -88,16 +88,16 @@ const models = () =>
       acao: () => codeTrocarModelo(id, isLocal),
     }))
 
-const modelAndEffort = newChooser('hsModelEffortChip', 'gauge', () => [
+const modelChooser = newChooser('hsModelEffortChip', 'gauge', () => [
   { rotulo: `${t('Model')}  ·  ${modelName()}`, icone: 'cpu', itens: models },
-  { rotulo: `${t('Effort')}  ·  ${EFFORTS[hsEffortSalvo()]}`, icone: 'gauge', itens: efforts },
+  { rotulo: `${t('Effort')}  ·  ${EFFORT_LABELS[hsEffortSalvo()]}`, icone: 'gauge', itens: efforts },
 ])
 
 /** What the agent may do because the person answered "always". With full access it never asks, so there is nothing to show. */
-const unasked = ({ sempre, sessionId }: CodeProjectState) => {
-  const holding = sempre.filter(({ pattern }) => !pattern || isThere(pattern))
-  if (!holding.length || codeAcessoSalvo() === 'full') return nothing
-  const fazer = holding.map(({ text, values }) => t(text, values)).join(', ')
+const alwaysAllowedChip = ({ sempre, sessionId }: CodeProjectState) => {
+  const valid = sempre.filter(({ pattern }) => !pattern || isUnchangedTool(pattern))
+  if (!valid.length || codeAcessoSalvo() === 'full') return nothing
+  const fazer = valid.map(({ text, values }) => t(text, values)).join(', ')
   return html`<button
     class="row soft minor pick unasked"
     title=${t('O agente pode {fazer}, sem perguntar. Clique para que ele volte a perguntar.', { fazer })}
@@ -106,19 +106,19 @@ const unasked = ({ sempre, sessionId }: CodeProjectState) => {
 }
 
 /** The settings that only our own engine has. */
-const shaping = () => html`
+const harnessSettings = () => html`
   <button class="row soft minor pick short" title="Agent presets" @click=${hsAbrirPresets}>${icon('bot')}<span>Presets</span></button>
   <button class="row soft minor pick short" title="Plugins do agente" @click=${hsAbrirPlugins}>${icon('plug')}<span>Plugins</span></button>
-  ${modelAndEffort(t('Modelo e esforço'), `${modelName()} · ${EFFORTS[hsEffortSalvo()]}`)}`
+  ${modelChooser(t('Modelo e esforço'), `${modelName()} · ${EFFORT_LABELS[hsEffortSalvo()]}`)}`
 
 /** The agent's settings, below the prompt box. */
 export const agentChips = (project: CodeProjectState) =>
   project.sessionId
-    ? html`${access(t('Modo de acesso do agente'), codeAcessoRotulo(codeAcessoSalvo()))} ${unasked(project)} ${isOurs() ? shaping() : nothing}`
+    ? html`${accessChooser(t('Modo de acesso do agente'), codeAcessoRotulo(codeAcessoSalvo()))} ${alwaysAllowedChip(project)} ${isHarness() ? harnessSettings() : nothing}`
     : nothing
 
 export const presetChip = () =>
-  isOurs()
+  isHarness()
     ? html`<button class="row soft minor pick" id="hsPresetChip" title="Agent presets" @click=${hsAbrirPresets}>
         ${icon('bot')}<span class="cut">${hsPresetObj().nome}</span>
       </button>`

@@ -15,7 +15,7 @@ export const pluginsButton = () =>
   </button>`
 
 /** The tab of the plugins dialog that was last selected. */
-const own = ownState('hsPlugins', () => ({ hsPluginsAba: 'config' as 'config' | 'list' }))
+const moduleState = ownState('hsPlugins', () => ({ hsPluginsAba: 'config' as 'config' | 'list' }))
 
 const LIMITS = [
   {
@@ -45,7 +45,7 @@ const LIMITS = [
 ] as const
 
 /** The engine's own groups of tools. */
-const NATIVE = {
+const TOOL_GROUPS = {
   'file-tools': 'Arquivos: ler, escrever, editar, listar, buscar.',
   shell: 'Comandos de shell com timeout.',
   'agent-loop': 'Loop de tool calls do agente.',
@@ -53,7 +53,7 @@ const NATIVE = {
   'user-questions': 'Perguntas à pessoa.',
 }
 
-const limit = ({ name, nome, desc, label, min, max }: (typeof LIMITS)[number]) => html`<li class="agent-card">
+const limitCard = ({ name, nome, desc, label, min, max }: (typeof LIMITS)[number]) => html`<li class="agent-card">
   <strong>${nome}</strong>
   <span class="muted">${t(desc)}</span>
   <label class="row">
@@ -74,7 +74,7 @@ const limit = ({ name, nome, desc, label, min, max }: (typeof LIMITS)[number]) =
   </label>
 </li>`
 
-const plugin = ([id, desc]: [string, string]) => {
+const pluginCard = ([id, desc]: [string, string]) => {
   const isOn = !hsPluginsEstado().desligados.includes(id)
   return html`<li class="agent-card ${isOn ? '' : 'off'}">
     <span class="row"><strong>${id}</strong><span class="chip ${isOn ? 'accent' : ''}">${isOn ? t('Enabled') : t('Disabled')}</span></span>
@@ -90,8 +90,8 @@ export const hsAbrirPlugins = () => {
     close()
     void codeAbrirPlugins()
   }
-  const hsPluginsTrocarAba = (aba: typeof own.hsPluginsAba) => {
-    own.hsPluginsAba = aba
+  const hsPluginsTrocarAba = (aba: typeof moduleState.hsPluginsAba) => {
+    moduleState.hsPluginsAba = aba
     redraw()
   }
   const close = openDialog({
@@ -101,12 +101,12 @@ export const hsAbrirPlugins = () => {
     look: 'agent-dialog',
     body: () => html`
       <p class="muted">Configure e inspecione os plugins desta implantação.</p>
-      ${choiceBar({ config: t('Plugin configuration'), list: t('Plugin list') }, own.hsPluginsAba, hsPluginsTrocarAba)}
+      ${choiceBar({ config: t('Plugin configuration'), list: t('Plugin list') }, moduleState.hsPluginsAba, hsPluginsTrocarAba)}
       ${
-        own.hsPluginsAba === 'config'
-          ? html`<ul>${LIMITS.map(limit)}</ul>`
+        moduleState.hsPluginsAba === 'config'
+          ? html`<ul>${LIMITS.map(limitCard)}</ul>`
           : html`<h3 class="fine">PLUGIN LIST</h3>
-              <ul>${Object.entries(NATIVE).map(plugin)}</ul>
+              <ul>${Object.entries(TOOL_GROUPS).map(pluginCard)}</ul>
               <h3 class="fine">MCP (plugins conectados)</h3>
               <p class="muted">Os servidores MCP instalados no Velmora entram no harness automaticamente. Gerencie no painel MCP.</p>
               ${wordButton(t('Abrir painel MCP'), openServers, 'small', 'plug')}`

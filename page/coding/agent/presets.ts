@@ -1,10 +1,10 @@
 import type { AgentPreset } from '../../../common/coding'
-import { parsed } from '../../../common/json'
-import { sure } from '../../kernel/dialog'
-import { keep, kept } from '../../kernel/kept'
+import { parseJson } from '../../../common/json'
+import { askConfirmation } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
-import { tellEngine } from '../engine'
-import { tellEffort, tellOurs, tellPlugins } from './settings'
+import { readLocal, writeLocal } from '../../kernel/local-storage'
+import { sendSetting } from '../engine'
+import { applySetting, sendEffort, sendPlugins } from './settings'
 
 /** The tools that the agent may use, and instructions for it. The person's own presets are kept on this device only. */
 export interface HarnessPreset extends AgentPreset {
@@ -49,39 +49,40 @@ export const HS_PRESETS_BUILTINS: HarnessPreset[] = [
   },
 ]
 
-const PRESET = 'vx_hs_preset'
-const CUSTOM = 'vx_hs_presets_custom'
+const PRESET_KEY = 'vx_hs_preset'
+const CUSTOM_PRESETS_KEY = 'vx_hs_presets_custom'
 
 export const hsPresetsCustom = (): HarnessPreset[] => {
-  const list = parsed(kept(CUSTOM))
+  const list = parseJson(readLocal(CUSTOM_PRESETS_KEY))
   return Array.isArray(list) ? list : []
 }
-const hsPresetsCustomSalvar = (list: HarnessPreset[]) => keep(CUSTOM, JSON.stringify(list))
+const hsPresetsCustomSalvar = (list: HarnessPreset[]) => writeLocal(CUSTOM_PRESETS_KEY, JSON.stringify(list))
 
 /** The preset in use. */
 export const hsPresetObj = () =>
-  [...HS_PRESETS_BUILTINS, ...hsPresetsCustom()].find(({ id }) => id === kept(PRESET)) ?? HS_PRESETS_BUILTINS[0]
+  [...HS_PRESETS_BUILTINS, ...hsPresetsCustom()].find(({ id }) => id === readLocal(PRESET_KEY)) ??
+  HS_PRESETS_BUILTINS[0]
 
-const tellPreset = () => {
+const sendPreset = () => {
   const { id, nome, tools, system } = hsPresetObj()
-  return tellEngine('POST /api/preset', {}, { preset: { id, nome, tools, system } })
+  return sendSetting('POST /api/preset', {}, { preset: { id, nome, tools, system } })
 }
 
 /** Sends our own engine the settings that are kept on this device. They apply to all its sessions. */
-export const tellSettings = async () => {
-  await tellEffort()
-  await tellPreset()
-  await tellPlugins()
+export const sendSettings = async () => {
+  await sendEffort()
+  await sendPreset()
+  await sendPlugins()
 }
 
-const sayActive = () => {
+const applyPreset = () => {
   const { nome } = hsPresetObj()
-  return tellOurs(tellPreset, 'Preset ativo: {nome}.', { nome })
+  return applySetting(sendPreset, 'Preset ativo: {nome}.', { nome })
 }
 
 export const hsPresetUsar = (id: string) => {
-  keep(PRESET, id)
-  return sayActive()
+  writeLocal(PRESET_KEY, id)
+  return applyPreset()
 }
 
 /** Stores a new preset. It isn't in use yet. */
@@ -99,12 +100,12 @@ export const hsPresetRascunho = () => add({ nome: t('Meu preset'), desc: '', too
 /** Stores an edited preset. If it is in use, the engine gets it at once. */
 export const hsPresetSalvarEdicao = (edited: HarnessPreset) => {
   hsPresetsCustomSalvar(hsPresetsCustom().map(one => (one.id === edited.id ? edited : one)))
-  if (hsPresetObj().id === edited.id) void sayActive()
+  if (hsPresetObj().id === edited.id) void applyPreset()
 }
 
 /** Resolves to whether the preset was deleted, after asking the person. */
 export const hsPresetExcluir = async ({ id }: HarnessPreset) => {
-  if (!(await sure(t('Excluir este preset?'), t('Excluir'), true))) return false
+  if (!(await askConfirmation(t('Excluir este preset?'), t('Excluir'), true))) return false
   const isInUse = hsPresetObj().id === id
   hsPresetsCustomSalvar(hsPresetsCustom().filter(one => one.id !== id))
   if (isInUse) void hsPresetUsar('standard')

@@ -1,54 +1,55 @@
-import type { Effort, EnginePlugins, Words } from '../../../common/coding'
-import { parsed } from '../../../common/json'
-import { keep, kept } from '../../kernel/kept'
+import type { Effort, EnginePlugins, TranslatableText } from '../../../common/coding'
+import { parseJson } from '../../../common/json'
+import { readLocal, writeLocal } from '../../kernel/local-storage'
 import { state } from '../../kernel/state'
-import { tellEngine } from '../engine'
-import { codeMotorEscolhido } from '../motor'
+import { sendSetting } from '../engine'
+import { codeMotorEscolhido } from '../engine-choices'
 import { activeProject } from '../project'
-import { tellOutcome } from '../status'
+import { runAndReport } from '../status'
 
 /** Whether our own engine runs, or will run next: only that one has these settings. False on a colleague's project. */
-export const isOurs = () => !activeProject()?.suggest && (state.codeMotor?.id ?? codeMotorEscolhido()) === 'harness'
+export const isHarness = () =>
+  !activeProject()?.suggestToHost && (state.codeMotor?.id ?? codeMotorEscolhido()) === 'harness'
 
 /**
- * Sends a setting to our own engine if it is running, then shows `said` on the status line. Store the setting first: each new
+ * Sends a setting to our own engine if it is running, then shows `text` on the status line. Store the setting first: each new
  * session sends the stored ones again.
  */
-export const tellOurs = (tell: () => Promise<unknown>, said: string, values?: Words['values']) =>
-  tellOutcome(() => state.codeMotor?.id === 'harness' && tell(), said, values)
+export const applySetting = (send: () => Promise<unknown>, text: string, values?: TranslatableText['values']) =>
+  runAndReport(() => state.codeMotor?.id === 'harness' && send(), text, values)
 
-const EFFORT = 'vx_hs_effort'
+const EFFORT_KEY = 'vx_hs_effort'
 
-export const EFFORTS: Record<Effort, string> = { low: 'Low', medium: 'Medium', high: 'High' }
+export const EFFORT_LABELS: Record<Effort, string> = { low: 'Low', medium: 'Medium', high: 'High' }
 
 /** How much the model thinks before it acts. */
 export const hsEffortSalvo = (): Effort => {
-  const saved = kept(EFFORT)
+  const saved = readLocal(EFFORT_KEY)
   return saved === 'low' || saved === 'medium' ? saved : 'high'
 }
 
-export const tellEffort = () => tellEngine('POST /api/effort', {}, { effort: hsEffortSalvo() })
+export const sendEffort = () => sendSetting('POST /api/effort', {}, { effort: hsEffortSalvo() })
 
 export const hsTrocarEffort = (effort: Effort) => {
-  keep(EFFORT, effort)
-  return tellOurs(tellEffort, 'Effort: {nivel}.', { nivel: EFFORTS[effort] })
+  writeLocal(EFFORT_KEY, effort)
+  return applySetting(sendEffort, 'Effort: {nivel}.', { nivel: EFFORT_LABELS[effort] })
 }
 
-const PLUGINS = 'vx_hs_plugins'
+const PLUGINS_KEY = 'vx_hs_plugins'
 
-const STANDARD: EnginePlugins['config'] = { shellTimeout: 120, maxIter: 40, maxResults: 5 }
+const DEFAULT_CONFIG: EnginePlugins['config'] = { shellTimeout: 120, maxIter: 40, maxResults: 5 }
 
 /** The plugins that the person switched off, and the limits for the others. */
 export const hsPluginsEstado = (): EnginePlugins => {
-  const { desligados, config } = parsed<Partial<EnginePlugins>>(kept(PLUGINS)) ?? {}
-  return { desligados: Array.isArray(desligados) ? desligados : [], config: { ...STANDARD, ...config } }
+  const { desligados, config } = parseJson<Partial<EnginePlugins>>(readLocal(PLUGINS_KEY)) ?? {}
+  return { desligados: Array.isArray(desligados) ? desligados : [], config: { ...DEFAULT_CONFIG, ...config } }
 }
 
-export const tellPlugins = () => tellEngine('POST /api/plugins', {}, hsPluginsEstado())
+export const sendPlugins = () => sendSetting('POST /api/plugins', {}, hsPluginsEstado())
 
-const hsPluginsSalvar = (plugins: EnginePlugins, said: string) => {
-  keep(PLUGINS, JSON.stringify(plugins))
-  return tellOurs(tellPlugins, said)
+const hsPluginsSalvar = (plugins: EnginePlugins, text: string) => {
+  writeLocal(PLUGINS_KEY, JSON.stringify(plugins))
+  return applySetting(sendPlugins, text)
 }
 
 /** Sets a limit. Text that isn't a number changes nothing. */

@@ -1,7 +1,7 @@
 import { type Range, RangeSet } from '@codemirror/state'
 import { Decoration, EditorView, GutterMarker, gutter, WidgetType } from '@codemirror/view'
-import { readable } from '../files/editor'
-import type { DiffLine, Hunk } from './unified'
+import { readOnlyExtensions } from '../files/editor'
+import type { DiffLine, Hunk } from './read-diff'
 
 /** The plus or minus before a line, and the line's colour. */
 class Sign extends GutterMarker {
@@ -36,27 +36,27 @@ class HunkHead extends WidgetType {
 /** A diff as lines of code, and the editor extensions that mark them. */
 export const diffLines = (hunks: Hunk[]) => {
   const lines: string[] = []
-  const looks: Range<Decoration>[] = []
+  const decorations: Range<Decoration>[] = []
   const signs: Range<GutterMarker>[] = []
-  let at = 0
-  for (const { head, lines: all } of hunks) {
-    if (head) looks.push(Decoration.widget({ widget: new HunkHead(head), block: true, side: -1 }).range(at))
-    for (const { kind, text } of all) {
+  let position = 0
+  for (const { head, lines: hunkLines } of hunks) {
+    if (head) decorations.push(Decoration.widget({ widget: new HunkHead(head), block: true, side: -1 }).range(position))
+    for (const { kind, text } of hunkLines) {
       if (kind !== 'same') {
-        looks.push(Decoration.line({ class: kind }).range(at))
-        signs.push(SIGNS[kind].range(at))
+        decorations.push(Decoration.line({ class: kind }).range(position))
+        signs.push(SIGNS[kind].range(position))
       }
       lines.push(text)
-      at += text.length + 1
+      position += text.length + 1
     }
   }
   const marks = RangeSet.of(signs)
   return {
     lines,
     extensions: [
-      readable,
+      readOnlyExtensions,
       gutter({ markers: () => marks, widgetMarker: () => BESIDE_HUNK }),
-      EditorView.decorations.of(Decoration.set(looks, true)),
+      EditorView.decorations.of(Decoration.set(decorations, true)),
     ],
   }
 }

@@ -1,15 +1,15 @@
 import { ref } from 'lit-html/directives/ref.js'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
-import { saidBy } from '../engine'
+import { errorText } from '../engine'
 import { type CodeEditor, newCodeEditor } from '../files/editor'
 import { fileBar } from '../files/file-view'
-import { filesChange } from '../moments'
 import type { CodeProjectState, CodeViewerTab } from '../project'
-import { codeNomeCurto } from '../recents'
+import { filesChange } from '../project-events'
+import { codeNomeCurto } from '../recent-folders'
 import { openTab } from '../viewer'
 import { diffLines } from './diff-lines'
-import { isBinaryDiff, readDiff } from './unified'
+import { isBinaryDiff, readDiff } from './read-diff'
 
 /** A tab with the changes in a file since the last commit. */
 interface DiffTab extends CodeViewerTab {
@@ -47,7 +47,7 @@ const load = async ({ pasta }: CodeProjectState, tab: DiffTab) => {
       codeRenderDiff(tab, answer.diff)
     }
   } catch (error) {
-    fail(() => t('Não consegui o diff: ') + saidBy(error as Error))
+    fail(() => t('Não consegui o diff: ') + errorText(error as Error))
   }
   redraw()
 }

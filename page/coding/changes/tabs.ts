@@ -4,12 +4,12 @@ import { icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { longList } from '../../kernel/long-lists'
 import { html, nothing, redraw } from '../../kernel/markup'
-import { countView } from '../cards'
+import { changeCounts } from '../cards'
 import { codeIconeArquivo } from '../files/icons'
 import { codeAbrirArquivo } from '../files/open'
 import type { ToolLine } from '../message'
-import { filesChange } from '../moments'
 import type { CodeProjectState, CodeViewerTab } from '../project'
+import { filesChange } from '../project-events'
 import { fixedTabs, showTab } from '../viewer'
 import { codeAbrirDiff } from './diff-tab'
 
@@ -29,17 +29,17 @@ const tabName = (name: string) => html`<span class="cut" id="codeViewerNome">${n
 const LABELS: Record<ChangedFile['s'], string> = { M: 'modificado', A: 'novo', D: 'excluído', R: 'renomeado' }
 
 /** How high a row is, in px: `changes.css` says the same. */
-const HEIGHT = 32
+const ROW_HEIGHT_PX = 32
 
 const codeGitItemHtml = (project: CodeProjectState, { p, s, a, d }: ChangedFile) => html`<li>
   <button class="row soft item" title=${`${p} — ${t(LABELS[s])}`} @click=${() => codeAbrirDiff(project, p)}>
     <b class="letter ${s}">${s}</b><span class="cut">${p}</span>
-    ${countView(a, d)}
+    ${changeCounts(a, d)}
   </button>
 </li>`
 
 const changedFiles = (project: CodeProjectState, files: ChangedFile[]) =>
-  longList(files, HEIGHT, file => codeGitItemHtml(project, file))
+  longList(files, ROW_HEIGHT_PX, file => codeGitItemHtml(project, file))
 
 const codeRenderAlteracoes = (project: CodeProjectState, files: ChangedFile[]) => html`<div class="minor list scroller">
   <h3 class="fine">
@@ -49,20 +49,20 @@ const codeRenderAlteracoes = (project: CodeProjectState, files: ChangedFile[]) =
   ${files.length ? changedFiles(project, files) : html`<p>Nenhuma alteração pendente neste projeto.</p>`}
 </div>`
 
-const STATES = { rodando: 'loader-circle', feito: 'circle-check', falhou: 'circle-x' } as const
+const STATE_ICONS = { rodando: 'loader-circle', feito: 'circle-check', falhou: 'circle-x' } as const
 
 /** A line of a list. If it has a path, it opens that file. */
-const item = (project: CodeProjectState, look: string, path: string | null, says: unknown) =>
-  path && !project.suggest
-    ? html`<li><button class="row soft item ${look}" title=${path} @click=${() => codeAbrirArquivo(project, path)}>${says}</button></li>`
-    : html`<li><div class="row item ${look}">${says}</div></li>`
+const item = (project: CodeProjectState, look: string, path: string | null, content: unknown) =>
+  path && !project.suggestToHost
+    ? html`<li><button class="row soft item ${look}" title=${path} @click=${() => codeAbrirArquivo(project, path)}>${content}</button></li>`
+    : html`<li><div class="row item ${look}">${content}</div></li>`
 
 const step = (project: CodeProjectState, { estado, acao, alvo, arquivo }: ToolLine) =>
   item(
     project,
     estado,
     arquivo,
-    html`${icon(STATES[estado], estado === 'rodando' ? 'ic-spin' : '')}<span class="cut"><b>${t(acao)}</b> ${alvo}</span>`,
+    html`${icon(STATE_ICONS[estado], estado === 'rodando' ? 'ic-spin' : '')}<span class="cut"><b>${t(acao)}</b> ${alvo}</span>`,
   )
 
 const codeRenderResumo = (project: CodeProjectState) => {
@@ -72,7 +72,7 @@ const codeRenderResumo = (project: CodeProjectState) => {
   const files = [...new Set(steps.flatMap(({ arquivo, estado }) => (estado === 'feito' && arquivo) || []))]
   return html`<div class="minor list scroller">
     <h3 class="fine">Progresso</h3>
-    ${steps.length ? longList(steps, HEIGHT, one => step(project, one)) : html`<p>O agente ainda não trabalhou nesta sessão.</p>`}
+    ${steps.length ? longList(steps, ROW_HEIGHT_PX, one => step(project, one)) : html`<p>O agente ainda não trabalhou nesta sessão.</p>`}
     ${
       changed
         ? html`<h3 class="fine">${t('Arquivos alterados · {n}', { n: changed.length })}</h3>
@@ -83,7 +83,7 @@ const codeRenderResumo = (project: CodeProjectState) => {
     <h3 class="fine">Arquivos da sessão</h3>
     ${
       files.length
-        ? longList(files, HEIGHT, path =>
+        ? longList(files, ROW_HEIGHT_PX, path =>
             item(project, '', path, html`${icon(codeIconeArquivo(path))}<span class="cut">${path}</span>`),
           )
         : html`<p>Nenhum arquivo aberto pelo agente ainda.</p>`

@@ -1,9 +1,9 @@
 import './devices.css'
 import { type Device, listDeviceTokens } from '../../../common/devices'
-import { ask } from '../../account/ask'
+import { callService } from '../../account/call-service'
 import { edition } from '../../account/settings'
-import { attempt, newSource } from '../../account/source'
-import { sure } from '../../kernel/dialog'
+import { newSource, runOrAlert } from '../../account/source'
+import { askConfirmation } from '../../kernel/dialog'
 import { icon, spinner, wordButton } from '../../kernel/icon'
 import { fmtDateTime, t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
@@ -12,7 +12,7 @@ import { settingsTabs } from '../../settings/dialog'
 import { isThisDevice, revokeDevice } from '../device'
 
 /** The machines whose agents use the account's models. */
-const devices = newSource('devices', async () => (await ask(listDeviceTokens, {})).tokens)
+const devices = newSource('devices', async () => (await callService(listDeviceTokens, {})).tokens)
 
 const revoke = async ({ id, name }: Device) => {
   const question = t(
@@ -21,8 +21,8 @@ const revoke = async ({ id, name }: Device) => {
       nome: name,
     },
   )
-  if (!(await sure(question, t('Revogar'), true))) return
-  if (await attempt(() => revokeDevice(id))) await devices.load()
+  if (!(await askConfirmation(question, t('Revogar'), true))) return
+  if (await runOrAlert(() => revokeDevice(id))) await devices.load()
 }
 
 const row = (device: Device) => {

@@ -5,7 +5,7 @@ import { search, searchKeymap } from '@codemirror/search'
 import { EditorState, type Extension, StateEffect, Text, type TransactionSpec } from '@codemirror/state'
 import { drawSelection, EditorView, highlightSpecialChars, keymap } from '@codemirror/view'
 import { t } from '../../kernel/language'
-import { clothes } from './clothes'
+import { codeTheme } from './code-theme'
 
 /** A text with its history and selection, on the page or not. */
 export interface CodeEditor {
@@ -49,7 +49,7 @@ const addLanguage = async (editor: CodeEditor, name: string) => {
 
 /** Makes an editor with the lines of a file. */
 export const newCodeEditor = (name: string, lines: string[], extensions: Extension): CodeEditor => {
-  let scrolled: StateEffect<unknown> | undefined
+  let scrollPosition: StateEffect<unknown> | undefined
   const editor: CodeEditor = {
     state: EditorState.create({
       doc: Text.of(lines),
@@ -58,7 +58,7 @@ export const newCodeEditor = (name: string, lines: string[], extensions: Extensi
         EditorView.updateListener.of(({ state }) => {
           editor.state = state
         }),
-        clothes,
+        codeTheme,
         extensions,
         highlightSpecialChars(),
         drawSelection(),
@@ -73,9 +73,9 @@ export const newCodeEditor = (name: string, lines: string[], extensions: Extensi
       if (host) {
         // The page's security policy only allows the editor's styles in a shadow root. The element may have one already.
         const parent = host.shadowRoot ?? host.attachShadow({ mode: 'open' })
-        editor.view = new EditorView({ state: editor.state, parent, scrollTo: scrolled })
+        editor.view = new EditorView({ state: editor.state, parent, scrollTo: scrollPosition })
       } else if (editor.view) {
-        scrolled = editor.view.scrollSnapshot()
+        scrollPosition = editor.view.scrollSnapshot()
         editor.view.destroy()
         editor.view = undefined
       }
@@ -86,23 +86,23 @@ export const newCodeEditor = (name: string, lines: string[], extensions: Extensi
 }
 
 /** Says how to leave the editor with the keyboard, since Tab indents the text. */
-export const WAY_OUT = 'Tab recua a linha. Para sair do editor: Esc, depois Tab.'
+export const EXIT_HINT = 'Tab recua a linha. Para sair do editor: Esc, depois Tab.'
 
 /** The indentation that the text already uses. */
 const indentOf = (lines: string[]) => lines.find(line => /^(\t| {2,8})\S/.test(line))?.match(/^\s+/)?.[0] ?? '  '
 
 /** Extensions for a text that can be edited. */
-export const writable = (lines: string[]): Extension => [
+export const editingExtensions = (lines: string[]): Extension => [
   history(),
   indentOnInput(),
   bracketMatching(),
   indentUnit.of(indentOf(lines)),
   keymap.of([...historyKeymap, indentWithTab]),
-  EditorView.contentAttributes.of({ 'aria-description': t(WAY_OUT) }),
+  EditorView.contentAttributes.of({ 'aria-description': t(EXIT_HINT) }),
 ]
 
 /** Extensions for a read-only text. It can still get the focus, so that the keyboard can search and scroll it. */
-export const readable: Extension = [
+export const readOnlyExtensions: Extension = [
   EditorState.readOnly.of(true),
   EditorView.editable.of(false),
   EditorView.contentAttributes.of({ tabindex: '0' }),

@@ -1,16 +1,16 @@
 import { Text, Transaction } from '@codemirror/state'
 import { EditorView, lineNumbers } from '@codemirror/view'
-import { GONE, type ProjectFile } from '../../../common/coding'
+import { FILE_GONE, type ProjectFile } from '../../../common/coding'
 import { announce } from '../../kernel/announce'
-import { sure } from '../../kernel/dialog'
+import { askConfirmation } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
-import { askEngine, saidBy } from '../engine'
-import { saidIn, trouble } from '../error'
-import { filesChange } from '../moments'
+import { askEngine, errorText } from '../engine'
+import { failureNotice, noticeText } from '../error'
 import type { CodeProjectState, CodeViewerTab } from '../project'
-import { codeNomeCurto } from '../recents'
-import { type CodeEditor, edit, newCodeEditor, readable, writable } from './editor'
+import { filesChange } from '../project-events'
+import { codeNomeCurto } from '../recent-folders'
+import { type CodeEditor, edit, editingExtensions, newCodeEditor, readOnlyExtensions } from './editor'
 import { type LineForm, linesOf, rawOf } from './lines'
 
 /** A file as it looks when it is rendered, in place of its code. */
@@ -59,27 +59,27 @@ const read = ({ pasta }: CodeProjectState, path: string) =>
   askEngine('GET /api/fs/read/{path}', { path }, undefined, pasta)
 
 /** Updates whether there are unsaved changes. */
-export const compare = (tab: FileTab) => {
+export const checkUnsaved = (tab: FileTab) => {
   const alterado = !!tab.editor && !tab.editor.state.doc.eq(tab.salvo)
   if (alterado === tab.alterado) return
   tab.alterado = alterado
   // Without unsaved changes, the newer content can be shown.
-  if (!alterado && tab.novo) take(tab, tab.novo)
+  if (!alterado && tab.novo) showContent(tab, tab.novo)
   redraw()
 }
 
 /** The smallest single replacement that turns one text into another. */
 const difference = (old: string, now: string) => {
-  const most = Math.min(old.length, now.length)
+  const shorter = Math.min(old.length, now.length)
   let from = 0
-  while (from < most && old[from] === now[from]) from++
-  let same = 0
-  while (same < most - from && old.at(-1 - same) === now.at(-1 - same)) same++
-  return { from, to: old.length - same, insert: Text.of(now.slice(from, now.length - same).split('\n')) }
+  while (from < shorter && old[from] === now[from]) from++
+  let sameAtEnd = 0
+  while (sameAtEnd < shorter - from && old.at(-1 - sameAtEnd) === now.at(-1 - sameAtEnd)) sameAtEnd++
+  return { from, to: old.length - sameAtEnd, insert: Text.of(now.slice(from, now.length - sameAtEnd).split('\n')) }
 }
 
 /** Shows the file's content. Only the part that differs is replaced, so that the text doesn't jump. */
-export const take = (tab: FileTab, file: ProjectFile) => {
+export const showContent = (tab: FileTab, file: ProjectFile) => {
   const { lines, ...forma } = linesOf(file.raw)
   const isSameKind = tab.editor && tab.lido?.readOnly === file.readOnly
   Object.assign(tab, { lido: file, forma, salvo: Text.of(lines), novo: null, excluido: false, erro: null })
@@ -90,43 +90,47 @@ export const take = (tab: FileTab, file: ProjectFile) => {
     edit(tab.editor!, { changes, annotations: Transaction.addToHistory.of(false) })
   } else if (file.readOnly === 'binary') tab.editor = null
   else {
-    const follow = EditorView.updateListener.of(({ docChanged }) => docChanged && compare(tab))
-    tab.editor = newCodeEditor(tab.caminho, lines, [lineNumbers(), file.readOnly ? readable : writable(lines), follow])
+    const follow = EditorView.updateListener.of(({ docChanged }) => docChanged && checkUnsaved(tab))
+    tab.editor = newCodeEditor(tab.caminho, lines, [
+      lineNumbers(),
+      file.readOnly ? readOnlyExtensions : editingExtensions(lines),
+      follow,
+    ])
   }
-  compare(tab)
+  checkUnsaved(tab)
   redraw()
 }
 
 /** Takes the file's current content, or null if it was deleted. Unsaved changes stay, and a notice tells of the new state. */
-export const receive = (tab: FileTab, file: ProjectFile | null) => {
-  const isKnown = file?.raw === tab.lido?.raw && file?.readOnly === tab.lido?.readOnly
-  if (file && !isKnown && !tab.alterado) return take(tab, file)
-  tab.novo = isKnown ? null : file
+export const updateFromDisk = (tab: FileTab, file: ProjectFile | null) => {
+  const isUnchanged = file?.raw === tab.lido?.raw && file?.readOnly === tab.lido?.readOnly
+  if (file && !isUnchanged && !tab.alterado) return showContent(tab, file)
+  tab.novo = isUnchanged ? null : file
   tab.excluido = !file
   redraw()
 }
 
-const isGone = ({ message }: Error) => message === GONE
+const isFileGoneError = ({ message }: Error) => message === FILE_GONE
 
 /** Reads the file into its tab, which otherwise says why that isn't possible. */
 export const codeAbaCarregar = async (project: CodeProjectState, tab: FileTab) => {
   try {
-    take(tab, await read(project, tab.caminho))
+    showContent(tab, await read(project, tab.caminho))
   } catch (error) {
-    if (tab.lido && isGone(error as Error)) return receive(tab, null)
-    tab.erro = () => t('Não consegui abrir: ') + saidBy(error as Error)
+    if (tab.lido && isFileGoneError(error as Error)) return updateFromDisk(tab, null)
+    tab.erro = () => t('Não consegui abrir: ') + errorText(error as Error)
     redraw()
   }
 }
 
 /** Reads a file without reporting a failure. Resolves to null if there is no such file, and to undefined if it can't be read. */
 export const readQuietly = (project: CodeProjectState, path: string) =>
-  read(project, path).catch(error => (isGone(error) ? null : undefined))
+  read(project, path).catch(error => (isFileGoneError(error) ? null : undefined))
 
 /** Whether unsaved changes may be discarded. Asks the person if there are any. */
-export const mayDrop = async (tab: FileTab) =>
+export const mayDiscardChanges = async (tab: FileTab) =>
   !tab.alterado ||
-  sure(
+  askConfirmation(
     t('Descartar o que você digitou em "{arquivo}"?\n\nO arquivo fica como estava na última vez em que foi salvo.', {
       arquivo: codeNomeCurto(tab.caminho),
     }),
@@ -144,17 +148,17 @@ export const codeSalvarArquivo = async (project: CodeProjectState, tab: FileTab,
   tab.erro = null
   redraw()
   try {
-    const now = overwrites ? undefined : await readQuietly(project, caminho)
-    if (now !== undefined && now?.raw !== lido!.raw) return receive(tab, now)
-    await askEngine('PUT /api/fs/write/{path}', { path: caminho }, { content, from: now?.raw }, project.pasta)
+    const current = overwrites ? undefined : await readQuietly(project, caminho)
+    if (current !== undefined && current?.raw !== lido!.raw) return updateFromDisk(tab, current)
+    await askEngine('PUT /api/fs/write/{path}', { path: caminho }, { content, from: current?.raw }, project.pasta)
     Object.assign(tab, { lido: { raw: content }, salvo: doc, novo: null, excluido: false, tag: 'salvo' })
     announce(`${caminho}: ${t('salvo')}`)
-    compare(tab)
+    checkUnsaved(tab)
     filesChange.tell(project)
   } catch (error) {
-    const failed = { ...trouble(error as Error), texto: 'Erro ao salvar: {motivo}', isAside: true as const }
-    tab.erro = () => saidIn(failed)
-    project.mensagens.push(failed)
+    const failure = { ...failureNotice(error as Error), texto: 'Erro ao salvar: {motivo}', isAside: true as const }
+    tab.erro = () => noticeText(failure)
+    project.mensagens.push(failure)
   } finally {
     tab.salvando = false
     redraw()

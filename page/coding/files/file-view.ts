@@ -1,13 +1,13 @@
 import './file.css'
 import { ref } from 'lit-html/directives/ref.js'
-import { CHANGED, type ProjectFile } from '../../../common/coding'
+import { FILE_CHANGED, type ProjectFile } from '../../../common/coding'
 import { icon, iconButton, spinner, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import type { CodeProjectState, CodeViewerTab } from '../project'
 import { closeTab } from '../viewer'
-import { WAY_OUT } from './editor'
-import { codeAbaCarregar, codeSalvarArquivo, type FileTab, mayDrop, take } from './file-tab'
+import { EXIT_HINT } from './editor'
+import { codeAbaCarregar, codeSalvarArquivo, type FileTab, mayDiscardChanges, showContent } from './file-tab'
 import { codeAlternarPrevia, codeRenderPrevia, codeTipoRenderizavel } from './preview'
 
 /** Why a text can't be changed here. */
@@ -24,7 +24,7 @@ const codeRecarregarArquivo = async (project: CodeProjectState, tab: FileTab) =>
     tab.previa.loads++
     return redraw()
   }
-  if (await mayDrop(tab)) await codeAbaCarregar(project, tab)
+  if (await mayDiscardChanges(tab)) await codeAbaCarregar(project, tab)
 }
 
 const save = (project: CodeProjectState, tab: FileTab) => html`
@@ -77,37 +77,37 @@ export const fileHead = (project: CodeProjectState, tab: FileTab) => {
   return fileBar(project, tab, t(tab.tag), () => codeRecarregarArquivo(project, tab), more)
 }
 
-const says = (look: string, text: string, acts: unknown = nothing) =>
+const noticeBar = (look: string, text: string, acts: unknown = nothing) =>
   html`<div class="minor row notice ${look}" role=${look ? 'alert' : nothing}><span>${text}</span>${acts}</div>`
 
 /** What the person has to know about the file before they continue. */
 const notice = (project: CodeProjectState, tab: FileTab) => {
   const { novo, excluido, erro, lido, previa, alterado } = tab
   if (novo) {
-    return says(
+    return noticeBar(
       'warns',
-      t(CHANGED),
+      t(FILE_CHANGED),
       html`${wordButton(t('Salvar por cima'), () => codeSalvarArquivo(project, tab, true), 'small')}
-        ${wordButton(t('Ver o novo'), async () => (await mayDrop(tab)) && take(tab, novo), 'small')}`,
+        ${wordButton(t('Ver o novo'), async () => (await mayDiscardChanges(tab)) && showContent(tab, novo), 'small')}`,
     )
   }
   if (excluido) {
-    const again = html`<button class="btn small" ?disabled=${tab.salvando} @click=${() => codeSalvarArquivo(project, tab, true)}>
+    const saveButton = html`<button class="btn small" ?disabled=${tab.salvando} @click=${() => codeSalvarArquivo(project, tab, true)}>
       Salvar de novo
     </button>`
     const text = t('Este arquivo não existe mais na pasta. Aqui está como ele era.')
-    return says('warns', text, tab.editor && !lido?.readOnly ? again : nothing)
+    return noticeBar('warns', text, tab.editor && !lido?.readOnly ? saveButton : nothing)
   }
-  if (erro) return says('fails', erro())
-  if (lido?.readOnly) return says('', t(READ_ONLY[lido.readOnly]))
-  return previa?.kind === 'web' && alterado ? says('', t('A prévia mostra o arquivo como foi salvo.')) : nothing
+  if (erro) return noticeBar('fails', erro())
+  if (lido?.readOnly) return noticeBar('', t(READ_ONLY[lido.readOnly]))
+  return previa?.kind === 'web' && alterado ? noticeBar('', t('A prévia mostra o arquivo como foi salvo.')) : nothing
 }
 
 const body = (tab: FileTab) => {
   if (tab.previa) return codeRenderPrevia(tab)
   if (tab.editor) {
     return html`<div class="editor" ${ref(tab.editor.place)}></div>
-      ${tab.lido?.readOnly ? nothing : html`<small class="way-out" aria-hidden="true">${t(WAY_OUT)}</small>`}`
+      ${tab.lido?.readOnly ? nothing : html`<small class="way-out" aria-hidden="true">${t(EXIT_HINT)}</small>`}`
   }
   return tab.lido || tab.erro ? nothing : html`<p class="says">carregando…</p>`
 }

@@ -9,7 +9,7 @@ for (const [icon, endings] of [
   for (const ending of endings.split(' ')) ICONS[ending] = icon
 }
 
-export const endingOf = (path: string) => path.slice(path.lastIndexOf('.') + 1).toLowerCase()
+export const extensionOf = (path: string) => path.slice(path.lastIndexOf('.') + 1).toLowerCase()
 
 /** The icon of a file, by the ending of its name. */
-export const codeIconeArquivo = (path: string) => ICONS[endingOf(path)] ?? 'file'
+export const codeIconeArquivo = (path: string) => ICONS[extensionOf(path)] ?? 'file'

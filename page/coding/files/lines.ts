@@ -11,8 +11,8 @@ export const linesOf = (raw: string): LineForm & { lines: string[] } => {
   const mark = raw.startsWith('\ufeff') ? '\ufeff' : ''
   const text = raw.slice(mark.length)
   const count = (end: string) => text.split(end).length - 1
-  const all = count('\r\n')
-  const end = all && count('\r') === all && count('\n') === all ? '\r\n' : '\n'
+  const pairs = count('\r\n')
+  const end = pairs && count('\r') === pairs && count('\n') === pairs ? '\r\n' : '\n'
   return { mark, end, lines: text.split(end) }
 }
 

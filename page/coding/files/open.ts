@@ -1,19 +1,19 @@
 import { Text } from '@codemirror/state'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { shortcuts } from '../../kernel/shortcuts'
-import { filesChange, toolEnds } from '../moments'
 import { activeProject, type CodeProjectState } from '../project'
-import { codeNomeCurto } from '../recents'
-import { activeTab, mayComeUp, openTab, showTab } from '../viewer'
+import { filesChange, toolSucceeds } from '../project-events'
+import { codeNomeCurto } from '../recent-folders'
+import { activeTab, mayShowUnasked, openTab, showTab } from '../viewer'
 import {
   codeAbaCarregar,
   codeSalvarArquivo,
   type FileTab,
   fileTabs,
   isFileTab,
-  mayDrop,
+  mayDiscardChanges,
   readQuietly,
-  receive,
+  updateFromDisk,
 } from './file-tab'
 import { fileHead, fileView } from './file-view'
 import { codeIconeArquivo } from './icons'
@@ -40,7 +40,7 @@ export const newFileTab = (project: CodeProjectState, caminho: string) => {
     badge: () => (tab.alterado ? html`<span class="changed">●</span>` : nothing),
     head: () => fileHead(project, tab),
     view: () => fileView(project, tab),
-    close: () => mayDrop(tab),
+    close: () => mayDiscardChanges(tab),
   }
   return tab
 }
@@ -57,24 +57,24 @@ export const codeAbrirArquivo = (project: CodeProjectState, caminho: string) => 
 }
 
 /** Shows the current content of a file that the agent has read or changed. If it can't be read, no tab opens. */
-const showWork = async (project: CodeProjectState, caminho: string, escreve: boolean) => {
+const showAgentFile = async (project: CodeProjectState, caminho: string, escreve: boolean) => {
   const file = await readQuietly(project, caminho)
   if (!file) return
   const tab = tabOf(project, caminho)
   if (!project.abas.includes(tab)) project.abas.push(tab)
   tab.tag = escreve ? 'alterado pelo agente' : 'lido pelo agente'
-  receive(tab, file)
+  updateFromDisk(tab, file)
   // Open previews may use this file too.
   if (escreve) for (const { previa } of fileTabs(project)) if (previa) previa.loads++
-  if (mayComeUp(project)) showTab(project, tab.id)
+  if (mayShowUnasked(project)) showTab(project, tab.id)
   else redraw()
 }
 
-toolEnds.on((project, { arquivo, escreve }) => {
-  if (arquivo && !project.suggest) void showWork(project, arquivo, escreve)
+toolSucceeds.on((project, { arquivo, escreve }) => {
+  if (arquivo && !project.suggestToHost) void showAgentFile(project, arquivo, escreve)
 })
 
-const readAgain = async (project: CodeProjectState) => {
+const reloadOpenFiles = async (project: CodeProjectState) => {
   for (const tab of fileTabs(project)) {
     const file = tab.lido ? await readQuietly(project, tab.caminho) : undefined
     // A web page may depend on other files that have changed.
@@ -82,11 +82,11 @@ const readAgain = async (project: CodeProjectState) => {
       tab.previa.loads++
       redraw()
     }
-    if (file !== undefined) receive(tab, file)
+    if (file !== undefined) updateFromDisk(tab, file)
   }
 }
 // Commands and other programs change files too.
-filesChange.on(readAgain)
+filesChange.on(reloadOpenFiles)
 
 shortcuts.add({
   name: 'save',

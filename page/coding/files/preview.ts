@@ -2,15 +2,15 @@ import { guard } from 'lit-html/directives/guard.js'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { ref } from 'lit-html/directives/ref.js'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
-import { colours } from '../../content/colours'
 import { partirFences } from '../../content/fences'
-import { renderMarkdown, withBoxes } from '../../content/markdown'
+import { highlightCode } from '../../content/highlight'
+import { checkboxesAsText, renderMarkdown } from '../../content/markdown'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
-import { encoded, saidBy } from '../engine'
+import { encodedPath, errorText } from '../engine'
 import type { CodeProjectState } from '../project'
 import type { FileTab, Preview } from './file-tab'
-import { endingOf } from './icons'
+import { extensionOf } from './icons'
 
 const KINDS: Record<string, Preview['kind']> = {
   html: 'web',
@@ -21,13 +21,13 @@ const KINDS: Record<string, Preview['kind']> = {
 }
 
 /** The kind of preview for a file, by its name; undefined if it has none. */
-export const codeTipoRenderizavel = (path: string) => KINDS[endingOf(path)]
+export const codeTipoRenderizavel = (path: string) => KINDS[extensionOf(path)]
 
 const serve = async (project: CodeProjectState, preview: Preview) => {
   try {
     preview.base = (await window.velmoraCode!.previewStart(project.pasta)).base
   } catch (error) {
-    preview.erro = () => t('Não consegui servir a prévia: ') + saidBy(error as Error)
+    preview.erro = () => t('Não consegui servir a prévia: ') + errorText(error as Error)
   }
   redraw()
 }
@@ -60,17 +60,19 @@ const frame = (path: string, { base, loads }: Preview) =>
     // The preview has an origin of its own, so that its scripts can't reach the program.
     html`<iframe
       title=${path}
-      src=${`${base}/${encoded(path)}`}
+      src=${`${base}/${encodedPath(path)}`}
       sandbox="allow-scripts allow-same-origin allow-forms allow-popups"
     ></iframe>`,
   )
 
 const codeHtml = (code: string, language: string) =>
-  `<div class="code-block-wrapper"><div class="code-block"><div>${colours(code, language).html}</div></div></div>`
+  `<div class="code-block-wrapper"><div class="code-block"><div>${highlightCode(code, language).html}</div></div></div>`
 
 const markdownHtml = (text: string) =>
   partirFences(text)
-    .map(part => (part.type === 'code' ? codeHtml(part.code, part.lang) : renderMarkdown(withBoxes(part.value), true)))
+    .map(part =>
+      part.type === 'code' ? codeHtml(part.code, part.lang) : renderMarkdown(checkboxesAsText(part.value), true),
+    )
     .join('')
 
 export const codeRenderPrevia = ({ previa, editor, caminho }: FileTab) => {

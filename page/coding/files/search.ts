@@ -3,10 +3,10 @@ import type { CodeProjectState } from '../project'
 import { codeJuntar, codeListarPasta } from './tree'
 
 /** How many folders a search looks into, and at how many files it stops. */
-const MOST_FOLDERS = 300
-const MOST_FOUND = 400
+const MAX_FOLDERS = 300
+const MAX_FOUND = 400
 /** The search begins after this pause in typing, in ms. */
-const PAUSE = 250
+const SEARCH_DELAY_MS = 250
 
 /** A search among the names of a project's files. */
 interface NameSearch {
@@ -25,22 +25,22 @@ declare module '../project' {
   }
 }
 
-/** Searches for files, upper levels first. `goesOn` is asked after each folder, and can end the search. */
-export const findByName = async (project: CodeProjectState, term: string, goesOn: () => boolean) => {
+/** Searches for files, upper levels first. `mayContinue` is asked after each folder, and can end the search. */
+export const findByName = async (project: CodeProjectState, term: string, mayContinue: () => boolean) => {
   const folders = ['.']
   const found: string[] = []
-  let looked = 0
-  for (; looked < folders.length && looked < MOST_FOLDERS && found.length < MOST_FOUND; looked++) {
-    const folder = folders[looked]
+  let searched = 0
+  for (; searched < folders.length && searched < MAX_FOLDERS && found.length < MAX_FOUND; searched++) {
+    const folder = folders[searched]
     // A folder that can't be read is skipped.
     for (const { dir, nome, isLink } of await codeListarPasta(project, folder).catch(() => [])) {
       if (isLink) continue
       if (dir) folders.push(codeJuntar(folder, nome))
       else if (nome.toLowerCase().includes(term)) found.push(codeJuntar(folder, nome))
     }
-    if (!goesOn()) break
+    if (!mayContinue()) break
   }
-  return { achados: found, isCut: looked < folders.length }
+  return { achados: found, isCut: searched < folders.length }
 }
 
 let timer: ReturnType<typeof setTimeout> | undefined
@@ -53,11 +53,11 @@ export const codeBuscarArvore = (project: CodeProjectState, texto: string) => {
   project.busca = texto ? search : undefined
   redraw()
   if (term.length < 2) return
-  const goesOn = () => project.busca === search
+  const isCurrent = () => project.busca === search
   timer = setTimeout(async () => {
-    Object.assign(search, await findByName(project, term, goesOn))
-    if (goesOn()) redraw()
-  }, PAUSE)
+    Object.assign(search, await findByName(project, term, isCurrent))
+    if (isCurrent()) redraw()
+  }, SEARCH_DELAY_MS)
 }
 
 /** Whether search results are shown in place of the tree. */

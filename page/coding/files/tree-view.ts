@@ -5,7 +5,7 @@ import { longList } from '../../kernel/long-lists'
 import { html, nothing } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import { activeProject, type CodeProjectState, isBusy } from '../project'
-import { codeNomeCurto } from '../recents'
+import { codeNomeCurto } from '../recent-folders'
 import { activeTab } from '../viewer'
 import { codeIconeArquivo } from './icons'
 import { codeAbrirArquivo } from './open'
@@ -13,7 +13,7 @@ import { codeBuscarArvore, isSearching } from './search'
 import { codeAlternarPasta, codeAtualizarArvore, type TreeRow, treeRows } from './tree'
 
 /** How high a row is, in px: `tree.css` says the same. */
-const HEIGHT = 26
+const ROW_HEIGHT_PX = 26
 
 const fileRow = (project: CodeProjectState, path: string, text: string, level: number) => {
   const isShown = activeTab(project)?.id === `arquivo:${path}`
@@ -41,11 +41,11 @@ const treeRow = (project: CodeProjectState, { alvo, nivel, node }: TreeRow) =>
       </li>`
     : fileRow(project, alvo, node.nome, nivel)
 
-const found = (project: CodeProjectState) => {
+const searchResults = (project: CodeProjectState) => {
   const { achados, isCut } = project.busca!
   if (!achados) return html`<p class="faint">Buscando…</p>`
   return html`
-    ${achados.length ? longList(achados, HEIGHT, path => fileRow(project, path, path, 0)) : html`<p class="faint">Nada com esse nome.</p>`}
+    ${achados.length ? longList(achados, ROW_HEIGHT_PX, path => fileRow(project, path, path, 0)) : html`<p class="faint">Nada com esse nome.</p>`}
     ${isCut ? html`<p class="faint">Há mais pastas do que a busca olha.</p>` : nothing}`
 }
 
@@ -53,7 +53,7 @@ const tree = (project: CodeProjectState) => {
   const { arvoreNos: nodes, pasta } = project
   if (!nodes?.get('.')?.filhos) return html`<p class="faint">Carregando…</p>`
   return html`<div class="minor row leaf root">${icon('chevron-down')}${icon('folder-open')}<span class="cut">${codeNomeCurto(pasta)}</span></div>
-    ${longList(treeRows(nodes), HEIGHT, row => treeRow(project, row))}`
+    ${longList(treeRows(nodes), ROW_HEIGHT_PX, row => treeRow(project, row))}`
 }
 
 const field = (project: CodeProjectState) => html`<label class="row find">
@@ -74,20 +74,20 @@ const field = (project: CodeProjectState) => html`<label class="row find">
 export const projectFiles = () => {
   const project = activeProject()
   // The files of a colleague's project are on their computer.
-  if (project?.suggest) return nothing
+  if (project?.suggestToHost) return nothing
   const hasFiles = project && (project.sessionId || project.arvoreNos)
-  const why = project ? t('Os arquivos aparecem quando o agente estiver pronto.') : t('Escolha uma pasta.')
+  const hint = project ? t('Os arquivos aparecem quando o agente estiver pronto.') : t('Escolha uma pasta.')
   return html`<div class="row fine cap">Arquivos</div>
     ${hasFiles ? field(project) : nothing}
     <div class="tree scroller" id="codeTree">
-      ${hasFiles ? (isSearching(project) ? found(project) : tree(project)) : html`<p class="faint">${why}</p>`}
+      ${hasFiles ? (isSearching(project) ? searchResults(project) : tree(project)) : html`<p class="faint">${hint}</p>`}
     </div>`
 }
 
-const readShown = (when = (_: CodeProjectState) => true) => {
+const refreshTree = (when = (_: CodeProjectState) => true) => {
   const project = activeProject()
   if (state.view === 'code' && project?.sessionId && when(project)) void codeAtualizarArvore(project)
 }
 // Files that the agent adds or removes show soon, and changes by other programs when the person returns to the window.
-setInterval(() => readShown(isBusy), 3000)
-addEventListener('focus', () => readShown())
+setInterval(() => refreshTree(isBusy), 3000)
+addEventListener('focus', () => refreshTree())

@@ -1,8 +1,8 @@
 import { redraw } from '../../kernel/markup'
 import { askEngine } from '../engine'
-import { filesChange } from '../moments'
 import type { CodeProjectState } from '../project'
-import { codeNomeCurto } from '../recents'
+import { filesChange } from '../project-events'
+import { codeNomeCurto } from '../recent-folders'
 
 /** A file or folder in a project. */
 interface CodeTreeNode {

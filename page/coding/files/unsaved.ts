@@ -1,12 +1,12 @@
 import { Text, Transaction } from '@codemirror/state'
 import type { CodeProjectState } from '../project'
-import { activeTab, mayComeUp } from '../viewer'
+import { activeTab, mayShowUnasked } from '../viewer'
 import { edit } from './editor'
-import { compare, fileTabs, take } from './file-tab'
+import { checkUnsaved, fileTabs, showContent } from './file-tab'
 import { newFileTab } from './open'
 
 /** A file with unsaved changes. */
-export interface Unsaved {
+export interface UnsavedFile {
   caminho: string
   /** The file's content when it was last read or saved. */
   raw: string
@@ -23,15 +23,15 @@ export const unsavedIn = (project: CodeProjectState) =>
   )
 
 /** Opens files with their unsaved changes. Whether a file was changed elsewhere is found out when it is next read. */
-export const bringUnsaved = (project: CodeProjectState, files: Unsaved[]) => {
+export const restoreUnsaved = (project: CodeProjectState, files: UnsavedFile[]) => {
   const tabs = files.map(({ caminho, raw, linhas }) => {
     const tab = newFileTab(project, caminho)
-    take(tab, { raw })
+    showContent(tab, { raw })
     const changes = { from: 0, to: tab.salvo.length, insert: Text.of(linhas) }
     edit(tab.editor!, { changes, annotations: Transaction.addToHistory.of(false) })
-    compare(tab)
+    checkUnsaved(tab)
     return tab
   })
   project.abas.push(...tabs)
-  if (tabs.length && !activeTab(project) && mayComeUp(project)) project.abaAtiva = tabs[0].id
+  if (tabs.length && !activeTab(project) && mayShowUnasked(project)) project.abaAtiva = tabs[0].id
 }

@@ -1,29 +1,29 @@
 import { COMMAND_RUNS, type TerminalChunk, type TerminalEnd } from '../../../common/desktop'
-import { parsed } from '../../../common/json'
+import { parseJson } from '../../../common/json'
 import './terminal.css'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { announce } from '../../kernel/announce'
 import { bound } from '../../kernel/fields'
-import { leadFocus } from '../../kernel/focus'
+import { focusUnlessTyping } from '../../kernel/focus'
 import { icon, iconButton } from '../../kernel/icon'
-import { inTab } from '../../kernel/kept'
 import { t } from '../../kernel/language'
+import { tabValue } from '../../kernel/local-storage'
 import { longText } from '../../kernel/long-text'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { ownState, state } from '../../kernel/state'
-import { saidBy } from '../engine'
-import { latest } from '../latest'
-import { filesChange, projectEnds } from '../moments'
+import { errorText } from '../engine'
 import { activeProject } from '../project'
-import { codeNomeCurto, projectName } from '../recents'
-import { codeTermEscrever, inLines, type Piece } from './output'
+import { filesChange, projectCloses } from '../project-events'
+import { codeNomeCurto, projectName } from '../recent-folders'
+import { newRecentList } from '../recent-list'
+import { codeTermEscrever, lineGroups, type Piece } from './output'
 
 /** Whether the terminal is open, kept over a reload. */
-const open = inTab('vx_code_term')
+const open = tabValue('vx_code_term')
 /** What was being typed and what is queued, kept over a reload as JSON, with the account that it belongs to. */
-const written = inTab('vx_code_term_escrito')
+const savedInput = tabValue('vx_code_term_escrito')
 
 /** The terminal runs one command at a time, in the folder of the selected project. */
 const term = ownState('codeTerm', () => ({
@@ -58,23 +58,23 @@ const write = (pasta: string, texto: string, canal: Piece['canal']) => {
   redraw(() => isAtEnd && pasta === shownFolder() && output()?.scrollTo(0, Number.MAX_SAFE_INTEGER))
 }
 
-const LEFT =
+const BACKGROUND_ENDED =
   'O que ficou rodando em segundo plano foi encerrado com o comando. Para manter um servidor no ar, rode-o sem "&".'
 
-const endOf = (codigo: number) =>
+const exitText = (codigo: number) =>
   codigo === 0 ? t('concluído') : codigo === -2 ? t('interrompido') : t('saiu com código {codigo}', { codigo })
 
 /** Shows the output or the end of a command, which may have been started before a reload. */
-const take = (news: TerminalChunk | TerminalEnd) => {
-  const { pasta } = news
-  Object.assign(term, { rodando: 'texto' in news, pasta })
-  if ('texto' in news) return write(pasta, news.texto, news.canal)
-  const { codigo, hadLeft } = news
+const showOutput = (event: TerminalChunk | TerminalEnd) => {
+  const { pasta } = event
+  Object.assign(term, { rodando: 'texto' in event, pasta })
+  if ('texto' in event) return write(pasta, event.texto, event.canal)
+  const { codigo, hadLeft } = event
   const isAtStart = outputOf(pasta).at(-1)?.texto.endsWith('\n')
-  write(pasta, `${isAtStart ? '' : '\n'}[${endOf(codigo)}]\n`, codigo === 0 ? 'fim' : 'erro')
-  if (hadLeft) write(pasta, `[${t(LEFT)}]\n`, 'erro')
+  write(pasta, `${isAtStart ? '' : '\n'}[${exitText(codigo)}]\n`, codigo === 0 ? 'fim' : 'erro')
+  if (hadLeft) write(pasta, `[${t(BACKGROUND_ENDED)}]\n`, 'erro')
 }
-onTermData(take)
+onTermData(showOutput)
 
 /** Runs the next queued command. The queue is dropped if the person stopped the command before it. */
 const runNext = ({ pasta, codigo }: TerminalEnd) => {
@@ -83,38 +83,38 @@ const runNext = ({ pasta, codigo }: TerminalEnd) => {
   if (next) void run(next, pasta)
 }
 
-// `said` is all output so far, including what has arrived since the request.
-void termSaid().then(said => {
+// `outputs` has all output so far, including what has arrived since the request.
+void termSaid().then(outputs => {
   term.saidas.clear()
-  said.forEach(take)
-  const { userId, ...left } = parsed<{ userId: unknown }>(written.get()) ?? {}
+  outputs.forEach(showOutput)
+  const { userId, ...saved } = parseJson<{ userId: unknown }>(savedInput.get()) ?? {}
   // Otherwise the queue could run again after another reload.
-  written.set('')
-  if (userId === state.currentUser?.userId) Object.assign(term, left)
+  savedInput.set('')
+  if (userId === state.currentUser?.userId) Object.assign(term, saved)
   // The command that the queue waits for may have ended during the reload.
-  const last = said.at(-1)
+  const last = outputs.at(-1)
   if (last && 'codigo' in last) runNext(last)
   redraw()
   // Not earlier: a page that is left before this would overwrite the kept text with an empty one.
   addEventListener('pagehide', () => {
     const { comando, fila } = term
-    written.set(JSON.stringify({ userId: state.currentUser?.userId, comando, fila }))
+    savedInput.set(JSON.stringify({ userId: state.currentUser?.userId, comando, fila }))
   })
 })
 
 onTermEnd(end => {
-  take(end)
+  showOutput(end)
   const { pasta, codigo } = end
-  announce(`Terminal: ${endOf(codigo)}`)
+  announce(`Terminal: ${exitText(codigo)}`)
   // The Stop button has gone, and may have had the focus.
-  redraw(() => document.activeElement === document.body && leadFocus(field()))
+  redraw(() => document.activeElement === document.body && focusUnlessTyping(field()))
   runNext(end)
   const project = state.codeProjetos.get(pasta)
   if (project) filesChange.tell(project)
 })
 
 /** The commands that were run on this device. */
-const commands = latest('vx_code_term_hist', 50)
+const commandHistory = newRecentList('vx_code_term_hist', 50)
 
 const run = async (command: string, pasta: string) => {
   Object.assign(term, { rodando: true, pasta })
@@ -123,7 +123,7 @@ const run = async (command: string, pasta: string) => {
     await termRun(command, pasta)
   } catch (error) {
     term.rodando = (error as Error).message === COMMAND_RUNS
-    write(pasta, `[${saidBy(error as Error)}]\n`, 'erro')
+    write(pasta, `[${errorText(error as Error)}]\n`, 'erro')
   }
 }
 
@@ -131,7 +131,7 @@ const run = async (command: string, pasta: string) => {
 const codeTermRodar = () => {
   const command = term.comando.trim()
   if (!command) return
-  commands.add(command)
+  commandHistory.add(command)
   Object.assign(term, { comando: '', historico: -1 })
   if (!term.rodando) return void run(command, shownFolder())
   term.fila.push(command)
@@ -146,7 +146,7 @@ const codeTermCtrlC = ({ ctrlKey, key }: KeyboardEvent) => {
 const codeTermKey = (event: KeyboardEvent) => {
   const { key } = event
   if (event.isComposing) return
-  const history = commands.all()
+  const history = commandHistory.all()
   if (key === 'Enter') codeTermRodar()
   else if ((key === 'ArrowUp' || key === 'ArrowDown') && history.length) {
     term.historico = Math.max(-1, Math.min(history.length - 1, term.historico + (key === 'ArrowUp' ? 1 : -1)))
@@ -173,7 +173,7 @@ const codeTermLimpar = () => {
 }
 
 /** Scrolls an output to its end when it is first drawn. */
-const showEnd = (area?: Element) => area && redraw(() => area.scrollTo(0, Number.MAX_SAFE_INTEGER))
+const scrollToEnd = (area?: Element) => area && redraw(() => area.scrollTo(0, Number.MAX_SAFE_INTEGER))
 
 /** A group of lines. `--lines` gives it a height, so that the browser can leave it out while it is out of sight. */
 const lines = (pieces: Piece[]) => {
@@ -198,7 +198,7 @@ const panel = () => {
     </header>
     ${keyed(
       folder,
-      html`<pre id="codeTermSaida" tabindex="0" ${ref(showEnd)}>${repeat(inLines(outputOf(folder)), ([first]) => first, lines)}</pre>`,
+      html`<pre id="codeTermSaida" tabindex="0" ${ref(scrollToEnd)}>${repeat(lineGroups(outputOf(folder)), ([first]) => first, lines)}</pre>`,
     )}
     <label>
       <span>$</span>
@@ -224,18 +224,18 @@ const panel = () => {
 }
 
 /** Whether the selected project is on this computer, not on a colleague's. */
-const isHere = () => !activeProject()?.suggest
+const isOwnProject = () => !activeProject()?.suggestToHost
 
-export const terminal = () => (term.isOpen && isHere() ? panel() : nothing)
+export const terminal = () => (term.isOpen && isOwnProject() ? panel() : nothing)
 
 export const terminalButton = () => {
   const { isOpen } = term
-  if (!isHere()) return nothing
+  if (!isOwnProject()) return nothing
   const look = isOpen ? 'on' : ''
   return iconButton('square-terminal', t('Terminal desta pasta'), codeAlternarTerminal, { look, pressed: isOpen })
 }
 
-projectEnds.on(({ pasta }) => {
+projectCloses.on(({ pasta }) => {
   forget(pasta)
   if (term.rodando && term.pasta === pasta) void termStop()
 })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { EngineEvent } from '../../../common/coding'
-import { eventFrom, forColleagues } from './event'
+import { eventForColleagues, eventFrom } from './event'
 
 const turn = { sessionID: 's', turno: 1 }
 const secret = 'SECRET'
@@ -22,9 +22,9 @@ test.each<[string, object, unknown]>([
     { id: 'p', change: secret, given: secret, pattern: secret, title: 'Escrever', words: { text: 'Escrever' } },
     { id: 'p', title: 'Escrever' },
   ],
-])('of %s, colleagues see the tool and its target, but no text of a file', (type, data, told) => {
-  const event = forColleagues({ type, data: { ...turn, ...data } } as EngineEvent, '/casa/loja')
-  expect(event).toMatchObject({ type, data: { ...turn, ...(told as object) } })
+])('of %s, colleagues see the tool and its target, but no text of a file', (type, data, shared) => {
+  const event = eventForColleagues({ type, data: { ...turn, ...data } } as EngineEvent, '/casa/loja')
+  expect(event).toMatchObject({ type, data: { ...turn, ...(shared as object) } })
   expect(JSON.stringify(event)).not.toContain(secret)
 })
 
@@ -37,7 +37,7 @@ test.each<[string, unknown, unknown]>([
     { type: 'question.v2.asked', data: { questions: [{ question: 'Qual?', options: [] }] } },
   ],
   ['what is no text', { type: 'session.next.permission.asked', data: { id: 1 } }, { data: { id: '', resources: [] } }],
-])('malformed events in a room are read without an error: %s', (_, told, read) => {
-  if (read) expect(eventFrom(told)).toMatchObject(read)
-  else expect(eventFrom(told)).toBe(null)
+])('malformed events in a room are read without an error: %s', (_, received, expected) => {
+  if (expected) expect(eventFrom(received)).toMatchObject(expected)
+  else expect(eventFrom(received)).toBe(null)
 })

@@ -1,13 +1,13 @@
-import type { EngineError, EngineEvent, Words } from '../../../common/coding'
+import type { EngineError, EngineEvent, TranslatableText } from '../../../common/coding'
 import { isRecord } from '../../../common/record'
 import { codeRelativo } from '../tool-line'
 
-const LONGEST = 20_000
+const MAX_TEXT_CHARS = 20_000
 
 const text = (value: unknown, longest = 200) => (typeof value === 'string' ? value.slice(0, longest) : '')
 const list = <T>(value: T[]): T[] => (Array.isArray(value) ? value.filter(Boolean) : [])
 
-const wordsOf = (words: Words): Words => ({
+const wordsOf = (words: TranslatableText): TranslatableText => ({
   text: text(words.text, 1000),
   values: Object.fromEntries(Object.entries(words.values ?? {}).map(([name, value]) => [name, text(`${value}`)])),
 })
@@ -25,7 +25,7 @@ const TARGETS = ['command', 'pattern', 'query', 'url']
  * the contents of files nor where the project's folder is. Null if nothing is left. Events that are received pass through it too:
  * another device wrote them, and the live database drops empty lists.
  */
-export const forColleagues = (event: EngineEvent, folder = ''): EngineEvent | null => {
+export const eventForColleagues = (event: EngineEvent, folder = ''): EngineEvent | null => {
   const { type, data, n } = event
   const turn = { sessionID: text(data.sessionID), turno: 'turno' in data ? Number(data.turno) || 0 : 0 }
   switch (type) {
@@ -33,16 +33,16 @@ export const forColleagues = (event: EngineEvent, folder = ''): EngineEvent | nu
     case 'session.next.reasoning.ended': {
       const part =
         type === 'session.next.text.ended' ? { textID: text(data.textID) } : { reasoningID: text(data.reasoningID) }
-      const said = { assistantMessageID: text(data.assistantMessageID), text: text(data.text, LONGEST) }
-      return { type, data: { ...turn, ...part, ...said } } as EngineEvent
+      const content = { assistantMessageID: text(data.assistantMessageID), text: text(data.text, MAX_TEXT_CHARS) }
+      return { type, data: { ...turn, ...part, ...content } } as EngineEvent
     }
     case 'session.next.reasoning.started':
     case 'session.idle':
       return { type, data: turn }
     case 'session.next.tool.called': {
-      const given = data.input ?? {}
-      const path = codeRelativo(text(given.filePath, 1000) || text(given.path, 1000), folder)
-      const targets = [['path', path], ...TARGETS.map(name => [name, given[name]])]
+      const args = data.input ?? {}
+      const path = codeRelativo(text(args.filePath, 1000) || text(args.path, 1000), folder)
+      const targets = [['path', path], ...TARGETS.map(name => [name, args[name]])]
       const input = Object.fromEntries(targets.flatMap(([name, value]) => (text(value) ? [[name, text(value)]] : [])))
       const call = { callID: text(data.callID), tool: text(data.tool), title: text(data.title) }
       return { type, data: { ...turn, ...call, input, args: {} } }
@@ -74,15 +74,15 @@ export const forColleagues = (event: EngineEvent, folder = ''): EngineEvent | nu
     case 'session.next.permission.covered':
       return { type, data: { ...turn, id: text(data.id) } }
     case 'question.v2.asked': {
-      const questions = list(data.questions).map(one => ({
-        header: text(one.header),
-        question: text(one.question, 4000),
-        options: list(one.options).map(({ label, description }) => ({
+      const questions = list(data.questions).map(entry => ({
+        header: text(entry.header),
+        question: text(entry.question, 4000),
+        options: list(entry.options).map(({ label, description }) => ({
           label: text(label),
           description: text(description, 1000),
         })),
-        multiple: one.multiple === true,
-        custom: one.custom === true,
+        multiple: entry.multiple === true,
+        custom: entry.custom === true,
       }))
       return { type, data: { ...turn, id: text(data.id), questions } }
     }
@@ -97,7 +97,7 @@ export const forColleagues = (event: EngineEvent, folder = ''): EngineEvent | nu
 }
 
 /** Names that other versions of the program use for an event, or take over from `opencode` as they are. */
-const SAME: [RegExp, EngineEvent['type']][] = [
+const EVENT_ALIASES: [RegExp, EngineEvent['type']][] = [
   [/permission\..*asked$/, 'session.next.permission.asked'],
   [/^question\.asked$/, 'question.v2.asked'],
   [/^session\.next\.shell\.started$/, 'session.next.tool.called'],
@@ -109,24 +109,24 @@ const SAME: [RegExp, EngineEvent['type']][] = [
 export const recordOf = (value: unknown) => (isRecord(value) ? value : {})
 
 /** Reads an event from a room, whichever version of the program sent it. Null if it is of no use. */
-export const eventFrom = (told: unknown): EngineEvent | null => {
-  const { type, event, data, properties } = recordOf(told)
+export const eventFrom = (received: unknown): EngineEvent | null => {
+  const { type, event, data, properties } = recordOf(received)
   const name = text(type ?? event)
-  const given = recordOf(data ?? properties)
-  const { command, error } = given
+  const fields = recordOf(data ?? properties)
+  const { command, error } = fields
   const { message, type: kind } = recordOf(error)
-  const sessionID = given.sessionID ?? given.sessionId
-  const whole = {
-    ...given,
+  const sessionID = fields.sessionID ?? fields.sessionId
+  const complete = {
+    ...fields,
     sessionID,
     // In other versions these ids are only unique within a session.
-    assistantMessageID: `${sessionID}/${given.assistantMessageID}`,
-    id: given.id ?? given.requestID,
-    callID: given.toolCallID ?? given.callID ?? given.shellID ?? given.toolID,
-    tool: given.tool ?? given.name ?? (command ? 'shell' : 'ferramenta'),
-    input: given.input ?? given.args ?? { command },
-    error: { ...recordOf(error), message: message ?? kind ?? given.message },
+    assistantMessageID: `${sessionID}/${fields.assistantMessageID}`,
+    id: fields.id ?? fields.requestID,
+    callID: fields.toolCallID ?? fields.callID ?? fields.shellID ?? fields.toolID,
+    tool: fields.tool ?? fields.name ?? (command ? 'shell' : 'ferramenta'),
+    input: fields.input ?? fields.args ?? { command },
+    error: { ...recordOf(error), message: message ?? kind ?? fields.message },
   }
-  const known = SAME.find(([pattern]) => pattern.test(name))?.[1] ?? name
-  return forColleagues({ type: known, data: whole } as unknown as EngineEvent)
+  const standardType = EVENT_ALIASES.find(([pattern]) => pattern.test(name))?.[1] ?? name
+  return eventForColleagues({ type: standardType, data: complete } as unknown as EngineEvent)
 }

@@ -1,20 +1,20 @@
 import './together.css'
-import { coopStartCodeSession } from '../../coop/room/control'
 import { openShareModalSemThread } from '../../coop/room/dialog'
+import { coopStartCodeSession } from '../../coop/room/lifecycle'
 import type { Room } from '../../coop/room/room'
 import { type CoopSession, coopIsHost, coopRealtimeAvailable, isOnThread, type Session } from '../../coop/room/session'
-import { sure } from '../../kernel/dialog'
+import { askConfirmation } from '../../kernel/dialog'
 import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
-import { worksPrivately } from '../motor'
-import { codeNomeCurto } from '../recents'
+import { coopToast } from '../../kernel/toast'
+import { isOnPrivateChannel } from '../engine-choices'
+import { codeNomeCurto } from '../recent-folders'
 import {
   dropSuggestion,
   followSuggestions,
-  ownRoom,
+  sharingRoom,
   showAgents,
   showInThread,
   suggestions,
@@ -30,8 +30,8 @@ export const codeSalaAberta = (session: Session, room: Room) => {
   else codeAssistirSessao()
 }
 
-const UNSEEN = 'No canal privado nada é compartilhado: colegas não veriam o que o agente faz.'
-const isUnseen = () => state.codeUsandoLocal || worksPrivately(state.codePasta)
+const NOT_SHARED = 'No canal privado nada é compartilhado: colegas não veriam o que o agente faz.'
+const isPrivate = () => state.codeUsandoLocal || isOnPrivateChannel(state.codePasta)
 
 /** Asks the host whether to show their agents in the room of a thread too. */
 const offerToThread = async (session: CoopSession) => {
@@ -40,7 +40,7 @@ const offerToThread = async (session: CoopSession) => {
     t('Quem está na sala vê o que o agente faz em todos os seus projetos, também nos que você abrir depois.'),
     t('Para ver, seus colegas clicam em "Assistir CO-OP" na tela de código.'),
   ]
-  if ((await sure(question.join('\n\n'), t('Mostrar à sala'))) && state.coopSession === session) {
+  if ((await askConfirmation(question.join('\n\n'), t('Mostrar à sala'))) && state.coopSession === session) {
     showInThread(session, true)
   }
 }
@@ -49,8 +49,8 @@ const offerToThread = async (session: CoopSession) => {
 const codeCoopConvidar = async () => {
   const { coopSession: session, codePasta: folder } = state
   if (session && !session.thread) return openShareModalSemThread()
-  if (session && ownRoom()) return showInThread(session, false)
-  if (isUnseen()) return coopToast(t(UNSEEN))
+  if (session && sharingRoom()) return showInThread(session, false)
+  if (isPrivate()) return coopToast(t(NOT_SHARED))
   if (isOnThread(session) && session.room && coopIsHost()) return offerToThread(session)
   if (session) {
     return coopToast(t('Você já está numa sessão CO-OP de chat. Encerre-a antes de iniciar uma de código.'))
@@ -64,13 +64,13 @@ const codeCoopConvidar = async () => {
 }
 
 export const coopButtons = () => {
-  const { coopSession: session, codeAssistido: watched } = state
-  if (watched) return nothing
+  const { coopSession: session, codeAssistido: watchedProject } = state
+  if (watchedProject) return nothing
   const title = t(
-    session?.thread && ownRoom()
+    session?.thread && sharingRoom()
       ? 'Não mostrar mais seus agentes à sala'
-      : isUnseen()
-        ? UNSEEN
+      : isPrivate()
+        ? NOT_SHARED
         : 'Convidar um colega para acompanhar esta sessão de código (CO-OP)',
   )
   return html`
@@ -84,7 +84,7 @@ export const coopButtons = () => {
           >${icon('eye')}<span>Assistir CO-OP</span></button>`
         : nothing
     }
-    <button class="icon ${ownRoom() ? 'on' : ''}" id="codeCoopBtn" title=${title} aria-label=${title} @click=${codeCoopConvidar}>
+    <button class="icon ${sharingRoom() ? 'on' : ''}" id="codeCoopBtn" title=${title} aria-label=${title} @click=${codeCoopConvidar}>
       ${icon('users')}
     </button>`
 }

@@ -1,18 +1,18 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { EngineEvent } from '../../../common/coding'
-import { newLog } from '../../../desktop/code/log'
+import { newEventLog } from '../../../desktop/code/event-log'
 import type { Room } from '../../coop/room/room'
 import { state } from '../../kernel/state'
-import { takeEvent } from '../events'
-import { engineSays } from '../moments'
+import { applyEvent } from '../apply-event'
 import { type CodeProjectState, newProject } from '../project'
+import { engineEvents } from '../project-events'
 import { eventFrom } from './event'
-import { showEvent } from './present'
 import { showAgents, showInThread } from './share'
+import { showEvent } from './show-event'
 
 const leave = vi.hoisted(() => {
   const listeners: Record<string, () => void> = {}
-  vi.stubGlobal('addEventListener', (name: string, then: () => void) => void (listeners[name] = then))
+  vi.stubGlobal('addEventListener', (name: string, listener: () => void) => void (listeners[name] = listener))
   const kept: Record<string, string> = {}
   vi.stubGlobal('sessionStorage', {
     getItem: (key: string) => kept[key] ?? null,
@@ -22,30 +22,30 @@ const leave = vi.hoisted(() => {
   return () => listeners.pagehide()
 })
 vi.mock('../../kernel/markup', () => ({ redraw() {} }))
-vi.mock('../../kernel/notice', () => ({ coopToast() {} }))
+vi.mock('../../kernel/toast', () => ({ coopToast() {} }))
 vi.mock('../../kernel/screen', () => ({ showScreen() {} }))
-vi.mock('../composer', () => ({ fillCode() {} }))
+vi.mock('../composer', () => ({ setPromptText() {} }))
 vi.mock('../../coop/room/session', () => ({ coopIsHost: () => true }))
 
 /** A fake room: everything that was ever written there as JSON, the events that were sent, and those that are still there. */
 let written = ''
-let heard: EngineEvent[] = []
-let there = new Map<string, EngineEvent>()
+let sentEvents: EngineEvent[] = []
+let storedEvents = new Map<string, EngineEvent>()
 
 const newRoom = () => {
   const write = async (_: string, value: unknown) => void (written += JSON.stringify(value))
   const live = {
     serverTimestamp: () => 0,
     set: write,
-    remove: async () => there.clear(),
+    remove: async () => storedEvents.clear(),
     update(place: string, values: Record<string, unknown>) {
-      if (place === 'code/events') for (const key of Object.keys(values)) there.delete(key)
-      if (values.events === null) there.clear()
+      if (place === 'code/events') for (const key of Object.keys(values)) storedEvents.delete(key)
+      if (values.events === null) storedEvents.clear()
       return write(place, values)
     },
     push(place: string, event: EngineEvent) {
-      const key = `e${heard.push(event)}`
-      there.set(key, event)
+      const key = `e${sentEvents.push(event)}`
+      storedEvents.set(key, event)
       return Object.assign(write(place, event), { key })
     },
   }
@@ -59,7 +59,7 @@ const open = (folder: string, sessionId: string) => {
 }
 
 /** The log of the engines, from which the page can fetch events. */
-const log = newLog()
+const log = newEventLog()
 const request = async (_: string, route: string) => {
   const [, id, since] = route.match(/session\/(.+)\/events\?since=(.+)/)!
   return log.since({ id, waiting: [], saying: [] }, Number(since))
@@ -77,9 +77,9 @@ const begin = (project: CodeProjectState) => {
 const say = (project: CodeProjectState, type: string, data: object = {}) => {
   const { sessionId: sessionID, turno } = project
   const event = log.add({ type, data: { sessionID, turno, ...data } } as EngineEvent)
-  takeEvent(project, event)
+  applyEvent(project, event)
   if (type === 'session.idle') Object.assign(project, { phase: 'idle', ended: turno })
-  engineSays.tell(project, event)
+  engineEvents.tell(project, event)
 }
 const speak = (project: CodeProjectState, text: string) =>
   say(project, 'session.next.text.ended', { assistantMessageID: `m-${text}`, textID: 't', text })
@@ -95,8 +95,8 @@ const seen = (events: EngineEvent[]) => {
 
 beforeEach(() => {
   written = ''
-  heard = []
-  there = new Map()
+  sentEvents = []
+  storedEvents = new Map()
   state.codeProjetos.clear()
   state.codeUsandoLocal = false
   const room = newRoom()
@@ -108,13 +108,13 @@ test('colleagues get the events of running turns in the engine’s format, which
   const [shop, school] = [open('/casa/loja', 's1'), open('/casa/escola', 's2')]
   begin(shop)
   begin(school)
-  const asked = { id: 'p', title: 'Rodar o comando: ls', action: 'run_command', resources: ['ls'] }
-  const said: [string, object][] = [
+  const permission = { id: 'p', title: 'Rodar o comando: ls', action: 'run_command', resources: ['ls'] }
+  const events: [string, object][] = [
     ['session.next.reasoning.started', {}],
     ['session.next.reasoning.ended', { assistantMessageID: 'm1', reasoningID: 'r0', text: 'Hm.' }],
     ['session.next.text.ended', { assistantMessageID: 'm1', textID: 't0', text: 'Vou ver.' }],
     ['session.next.tool.called', { callID: 'c', tool: 'run_command', input: { command: 'ls' } }],
-    ['session.next.permission.asked', asked],
+    ['session.next.permission.asked', permission],
     ['session.next.tool.success', { callID: 'c' }],
     ['session.next.tool.called', { callID: 'd', tool: 'read_file', input: { path: 'a.ts' } }],
     ['session.next.tool.failed', { callID: 'd', error: { message: 'x' } }],
@@ -122,19 +122,19 @@ test('colleagues get the events of running turns in the engine’s format, which
     ['session.error', { error: { message: 'x' } }],
     ['session.next.step.failed', { error: { message: 'x' } }],
   ]
-  for (const [type, data] of said) {
+  for (const [type, data] of events) {
     say(shop, type, data)
-    const { error, ...told } = data as { error?: unknown }
-    expect(heard.at(-1)).toMatchObject({ type, data: { sessionID: 's1', ...told } })
+    const { error, ...shared } = data as { error?: unknown }
+    expect(sentEvents.at(-1)).toMatchObject({ type, data: { sessionID: 's1', ...shared } })
   }
-  expect(heard).toHaveLength(said.length)
+  expect(sentEvents).toHaveLength(events.length)
   speak(school, 'Pronto.')
   say(shop, 'session.idle')
-  expect(heard.at(-1)).toMatchObject({ type: 'session.idle', data: { sessionID: 's1' } })
+  expect(sentEvents.at(-1)).toMatchObject({ type: 'session.idle', data: { sessionID: 's1' } })
   // The turn of the other project is still running.
-  expect([...there.values()]).toMatchObject([{ type: 'session.next.text.ended', data: { sessionID: 's2' } }])
+  expect([...storedEvents.values()]).toMatchObject([{ type: 'session.next.text.ended', data: { sessionID: 's2' } }])
   say(school, 'session.idle')
-  expect(there.size).toBe(0)
+  expect(storedEvents.size).toBe(0)
 })
 
 test('events from the time of the host’s reload are sent afterwards, once and in order', async () => {
@@ -145,9 +145,9 @@ test('events from the time of the host’s reload are sent afterwards, once and 
   begin(project)
   speak(project, 'a')
   say(project, 'session.next.tool.called', { callID: 'c', tool: 'read_file', input: { path: 'a.ts' } })
-  const first = heard.slice(2)
+  const first = sentEvents.slice(2)
   leave()
-  heard = []
+  sentEvents = []
   state.coopSession = null
   say(project, 'session.next.tool.success', { callID: 'c' })
   speak(project, 'b')
@@ -159,11 +159,11 @@ test('events from the time of the host’s reload are sent afterwards, once and 
   leave()
   showAgents(room)
   await quiet()
-  const whole = ['a', 'Lendo a.ts feito', 'b']
-  expect(seen(heard)).toEqual(whole)
-  expect(seen([...first, ...heard])).toEqual(whole)
-  expect(heard.at(-1)!.type).toBe('session.idle')
-  expect(there.size).toBe(0)
+  const expected = ['a', 'Lendo a.ts feito', 'b']
+  expect(seen(sentEvents)).toEqual(expected)
+  expect(seen([...first, ...sentEvents])).toEqual(expected)
+  expect(sentEvents.at(-1)!.type).toBe('session.idle')
+  expect(storedEvents.size).toBe(0)
 })
 
 test('colleagues get nothing from the private channel, nor from idle projects', async () => {
@@ -188,27 +188,27 @@ test('a host who gets a thread’s room back shows no agents until they choose t
   let tellHost = (_: string) => {}
   const write = vi.fn(async () => {})
   const room = newRoom()
-  const follow = (_: string, hear: typeof tellHost) => {
-    tellHost = hear
+  const follow = (_: string, callback: typeof tellHost) => {
+    tellHost = callback
   }
   Object.assign(room.live, { onChildAdded: () => () => {} })
   const session = { room: Object.assign(room, { write, follow }), selfId: 'u_a', thread: {}, meta: {} }
   state.coopSession = session as unknown as typeof state.coopSession
   const project = open('/casa/loja', 'led')
   begin(project)
-  const shows = () => showInThread(state.coopSession!, true)
-  shows()
+  const startShowing = () => showInThread(state.coopSession!, true)
+  startShowing()
   speak(project, 'um')
   tellHost('u_b')
   // Another host showed their own agents meanwhile.
   tellHost('u_a')
   speak(project, 'dois')
   await quiet()
-  expect(seen(heard)).toEqual(['um'])
+  expect(seen(sentEvents)).toEqual(['um'])
   written = ''
-  shows()
+  startShowing()
   await quiet()
-  expect(seen(heard).at(-1)).toBe('dois')
+  expect(seen(sentEvents).at(-1)).toBe('dois')
   expect(written).toContain('"name":"loja"')
   for (const end of room.onEnd) end()
   expect(write).toHaveBeenLastCalledWith({ 'code/session': null, 'code/events': null, 'meta/code': null })

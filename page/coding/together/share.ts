@@ -1,23 +1,23 @@
 import type { EngineEvent } from '../../../common/coding'
-import { printOf } from '../../../common/print'
-import { undisguised } from '../../../common/text'
-import { agentsShown } from '../../coop/guests/tab'
+import { hashOf } from '../../../common/hash'
+import { revealHidden } from '../../../common/text'
+import { sharingProgress } from '../../coop/guests/tab-values'
 import { hideAgents, type Room } from '../../coop/room/room'
 import { coopIsHost, coopParticipant, type Session } from '../../coop/room/session'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
 import { showScreen } from '../../kernel/screen'
 import { ownState, state } from '../../kernel/state'
-import { fillCode } from '../composer'
+import { coopToast } from '../../kernel/toast'
+import { setPromptText } from '../composer'
 import { askEngine } from '../engine'
-import { engineSays, sessionStarts } from '../moments'
-import { codeMotorEscolhido, worksPrivately } from '../motor'
+import { codeMotorEscolhido, isOnPrivateChannel } from '../engine-choices'
 import { type CodeProjectState, isBusy, projectOf } from '../project'
-import { codeNomeCurto, projectName } from '../recents'
-import { forColleagues } from './event'
-import { openIn } from './present'
-import { LONGEST } from './watch'
+import { engineEvents, sessionStarts } from '../project-events'
+import { codeNomeCurto, projectName } from '../recent-folders'
+import { eventForColleagues } from './event'
+import { openIds } from './show-event'
+import { MAX_SUGGESTION_CHARS } from './watch'
 
 /** A prompt that a colleague suggests. It waits until the host takes or dismisses it. */
 interface Suggestion {
@@ -43,12 +43,12 @@ const hostedRoom = () => {
 }
 
 /** The room in which colleagues watch this window's agents; null if there is none, or on the private channel. */
-export const ownRoom = () => (state.codeUsandoLocal ? null : hostedRoom())
+export const sharingRoom = () => (state.codeUsandoLocal ? null : hostedRoom())
 
 const warn = (error: Error) => console.warn('[coop] código:', error.message)
 
 /** How much of a session the room has received. */
-interface Told {
+interface Progress {
   /** The turn that is being sent, or the next one. */
   turno: number
   /** The number of the next event to send. */
@@ -56,33 +56,33 @@ interface Told {
   /** The keys in the database of the events of a turn that is still running. */
   places: string[]
 }
-const sessions = new Map<string, Told>()
+const sessions = new Map<string, Progress>()
 
 /** How much the room has received of a project's session, which must exist. */
-const toldOf = (project: CodeProjectState) => {
+const progressOf = (project: CodeProjectState) => {
   const { heard, ended } = project
   const id = project.sessionId!
   // A turn that is running is sent from its beginning.
-  const told = sessions.get(id) ?? { turno: ended + 1, next: isBusy(project) ? 0 : heard, places: [] }
-  sessions.set(id, told)
-  return told
+  const progress = sessions.get(id) ?? { turno: ended + 1, next: isBusy(project) ? 0 : heard, places: [] }
+  sessions.set(id, progress)
+  return progress
 }
 
 /** The projects with a turn whose end the room hasn't received yet. */
-const shown = () =>
+const unsentProjects = () =>
   [...state.codeProjetos.values()].filter(project => {
     if (!project.sessionId) return false
-    const { places, next } = toldOf(project)
+    const { places, next } = progressOf(project)
     return isBusy(project) || places.length > 0 || next < project.heard
   })
 
-const forget = () => {
+const forgetProgress = () => {
   sessions.clear()
-  agentsShown.set('')
+  sharingProgress.set('')
 }
 
 /** A project's state, sent beside its events. Some versions of the program don't read it. */
-interface Part {
+interface SharedProject {
   /** The project's name, as the host sees it. */
   name: string
   /** The session whose events are the project's. */
@@ -92,119 +92,121 @@ interface Part {
   open: string[]
 }
 
-const NONE: Record<string, Part> = {}
+const NO_PROJECTS: Record<string, SharedProject> = {}
 
 /** The project states that each room has, by hashes of their folders: colleagues learn a project's name, not its path. */
-const parts = new WeakMap<Room, Record<string, Part>>()
+const sentProjects = new WeakMap<Room, Record<string, SharedProject>>()
 
-const partsNow = ({ code }: Room) => {
-  const told = shown().map((project): [string, Part] => {
+const sharedProjects = ({ code }: Room) => {
+  const entries = unsentProjects().map((project): [string, SharedProject] => {
     const { pasta, sessionId } = project
-    const part = { name: projectName(pasta), session: sessionId!, isBusy: isBusy(project), open: openIn(project) }
-    return [printOf([code, pasta]), part]
+    const shared = { name: projectName(pasta), session: sessionId!, isBusy: isBusy(project), open: openIds(project) }
+    return [hashOf([code, pasta]), shared]
   })
-  return Object.fromEntries(told)
+  return Object.fromEntries(entries)
 }
 
-const tellParts = (room: Room, now: Record<string, Part>) => {
-  if (JSON.stringify(now) === JSON.stringify(parts.get(room))) return
-  parts.set(room, now)
-  room.live.set(room.at('code/session/projects'), now).catch(warn)
+const sendProjects = (room: Room, projects: Record<string, SharedProject>) => {
+  if (JSON.stringify(projects) === JSON.stringify(sentProjects.get(room))) return
+  sentProjects.set(room, projects)
+  room.live.set(room.at('code/session/projects'), projects).catch(warn)
 }
 
 /** Sends new projects before their events. Other changes follow the events, which say how something that was open has ended. */
-const tellNames = (room: Room) => {
-  const before = parts.get(room) ?? NONE
-  const isTold = ([place, { name, session }]: [string, Part]) =>
-    before[place]?.name === name && before[place].session === session
-  const others = Object.entries(partsNow(room)).filter(part => !isTold(part))
-  if (others.length) tellParts(room, { ...before, ...Object.fromEntries(others) })
+const sendNewProjects = (room: Room) => {
+  const sent = sentProjects.get(room) ?? NO_PROJECTS
+  const isSent = ([hash, { name, session }]: [string, SharedProject]) =>
+    sent[hash]?.name === name && sent[hash].session === session
+  const unsent = Object.entries(sharedProjects(room)).filter(entry => !isSent(entry))
+  if (unsent.length) sendProjects(room, { ...sent, ...Object.fromEntries(unsent) })
 }
 
-/** Removes events that are over from the room, so that somebody who joins begins with the running turns, or the next one. */
-const clear = ({ live, at }: Room, over?: Told) => {
-  const places = over?.places.splice(0) ?? []
-  const goesOn = [...sessions.values()].some(one => one.places.length)
+/** Removes the events of ended turns from the room: somebody who joins begins with the running turns, or the next one. */
+const clear = ({ live, at }: Room, ended?: Progress) => {
+  const places = ended?.places.splice(0) ?? []
+  const othersRun = [...sessions.values()].some(one => one.places.length)
   const events = at('code/events')
-  const cleared = goesOn
+  const cleared = othersRun
     ? live.update(events, Object.fromEntries(places.map(place => [place, null])))
     : live.remove(events)
   cleared.catch(warn)
 }
 
-const push = (room: Room, told: Told, event: EngineEvent, folder?: string) => {
-  const shared = forColleagues(event, folder)
+const pushEvent = (room: Room, progress: Progress, event: EngineEvent, folder?: string) => {
+  const shared = eventForColleagues(event, folder)
   if (!shared) return
   const pushed = room.live.push(room.at('code/events'), shared)
   pushed.catch(warn)
-  told.places.push(pushed.key!)
-  if (event.type === 'session.idle') clear(room, told)
+  progress.places.push(pushed.key!)
+  if (event.type === 'session.idle') clear(room, progress)
 }
 
-const tell = (room: Room, project: CodeProjectState, told: Told, event: EngineEvent) => {
+const sendEvent = (room: Room, project: CodeProjectState, progress: Progress, event: EngineEvent) => {
   const { type, data, n } = event
-  if (n !== undefined) told.next = n + 1
+  if (n !== undefined) progress.next = n + 1
   // The turn was over before anybody watched.
-  if (!('turno' in data) || data.turno < told.turno) return
-  told.turno = type === 'session.idle' ? data.turno + 1 : data.turno
+  if (!('turno' in data) || data.turno < progress.turno) return
+  progress.turno = type === 'session.idle' ? data.turno + 1 : data.turno
   // The request was answered already, perhaps automatically.
-  const isAnswered = type.endsWith('asked') && 'id' in data && !openIn(project).includes(data.id)
-  if (!isAnswered) push(room, told, event, project.pasta)
+  const isAnswered = type.endsWith('asked') && 'id' in data && !openIds(project).includes(data.id)
+  if (!isAnswered) pushEvent(room, progress, event, project.pasta)
 }
 
 /** Sessions whose missing events are being fetched from the engine. */
-const asking = new WeakSet<Told>()
+const fetching = new WeakSet<Progress>()
 
 /** Sends the room a project's new event, or all events that it lacks. */
-const tellProject = async (room: Room, project: CodeProjectState, event?: EngineEvent) => {
+const sendProjectEvents = async (room: Room, project: CodeProjectState, event?: EngineEvent) => {
   const { sessionId, heard } = project
-  const told = toldOf(project)
-  if (event && (event.n ?? told.next) === told.next) return tell(room, project, told, event)
-  if (told.next >= heard || asking.has(told)) return
-  asking.add(told)
+  const progress = progressOf(project)
+  if (event && (event.n ?? progress.next) === progress.next) return sendEvent(room, project, progress, event)
+  if (progress.next >= heard || fetching.has(progress)) return
+  fetching.add(progress)
   const id = sessionId!
-  const asked = askEngine('GET /api/session/{id}/events', { id, since: `${told.next}` })
-  const events = await asked.finally(() => asking.delete(told))
-  if (room !== ownRoom() || sessions.get(id) !== told) return
-  for (const one of events) if (one.n! >= told.next && one.n! < project.heard) tell(room, project, told, one)
+  const request = askEngine('GET /api/session/{id}/events', { id, since: `${progress.next}` })
+  const events = await request.finally(() => fetching.delete(progress))
+  if (room !== sharingRoom() || sessions.get(id) !== progress) return
+  for (const missed of events)
+    if (missed.n! >= progress.next && missed.n! < project.heard) sendEvent(room, project, progress, missed)
   // The engine may not have kept all of these events.
-  told.next = Math.max(told.next, heard)
+  progress.next = Math.max(progress.next, heard)
 }
 
 /** Removes what the room got before the private channel was chosen. */
-const hush = (room: Room) => {
-  if (parts.get(room) === NONE) return
-  parts.set(room, NONE)
+const removeShared = (room: Room) => {
+  if (sentProjects.get(room) === NO_PROJECTS) return
+  sentProjects.set(room, NO_PROJECTS)
   room.live.update(room.at('code'), { events: null, 'session/projects': null }).catch(warn)
 }
 
 /** Sends the room everything new from all agents. It is called often enough that changes needn't be reported. */
-const tellAgents = (speaking?: CodeProjectState, event?: EngineEvent) => {
+const updateRoom = (source?: CodeProjectState, event?: EngineEvent) => {
   // Events from the private channel must not be sent later either, together with the next turn.
-  if (state.codeUsandoLocal) forget()
+  if (state.codeUsandoLocal) forgetProgress()
   const room = hostedRoom()
   if (!room) return
-  if (!ownRoom()) return hush(room)
-  tellNames(room)
-  for (const project of shown()) tellProject(room, project, project === speaking ? event : undefined).catch(warn)
-  for (const [sessionID, told] of sessions) {
+  if (!sharingRoom()) return removeShared(room)
+  sendNewProjects(room)
+  for (const project of unsentProjects())
+    sendProjectEvents(room, project, project === source ? event : undefined).catch(warn)
+  for (const [sessionID, progress] of sessions) {
     // The session's engine is gone, and won't report the end of the turn.
-    if (told.places.length && !projectOf(sessionID)) {
-      push(room, told, { type: 'session.idle', data: { sessionID, turno: told.turno } })
+    if (progress.places.length && !projectOf(sessionID)) {
+      pushEvent(room, progress, { type: 'session.idle', data: { sessionID, turno: progress.turno } })
     }
   }
-  tellParts(room, partsNow(room))
+  sendProjects(room, sharedProjects(room))
 }
-setInterval(tellAgents, 500)
+setInterval(updateRoom, 500)
 // Not only by the timer, which browsers slow down while the page is in the background.
-engineSays.on((project, event) => event.type.endsWith('.delta') || tellAgents(project, event))
+engineEvents.on((project, event) => event.type.endsWith('.delta') || updateRoom(project, event))
 
 /** Tells the room which engine runs, and removes the events of the one before. */
 const codeAnunciarSessaoCoop = (folder: string) => {
-  const room = ownRoom()
+  const room = sharingRoom()
   if (!room) return
   const { live, at, selfId } = room
-  const pastaLabel = folder && !worksPrivately(folder) ? codeNomeCurto(folder) : ''
+  const pastaLabel = folder && !isOnPrivateChannel(folder) ? codeNomeCurto(folder) : ''
   const session = { hostUid: selfId, engine: codeMotorEscolhido(), pastaLabel, startedAt: live.serverTimestamp() }
   live.update(at('code/session'), session).catch(warn)
   clear(room)
@@ -213,28 +215,31 @@ sessionStarts.on(({ pasta }) => codeAnunciarSessaoCoop(pasta))
 
 /** Starts to show this window's agents in a room. After a reload, it continues where the page was left. */
 export const showAgents = (room: Room) => {
-  const { code, left }: { code?: string; left: [string, Told][] } = JSON.parse(agentsShown.get() || '{}')
-  forget()
+  const { code, left: saved }: { code?: string; left: [string, Progress][] } = JSON.parse(sharingProgress.get() || '{}')
+  forgetProgress()
   // Another host may have removed the project states, so they are sent again.
-  parts.delete(room)
-  if (code === room.code) for (const [id, told] of left) sessions.set(id, told)
-  room.onEnd.push(forget)
+  sentProjects.delete(room)
+  if (code === room.code) for (const [id, progress] of saved) sessions.set(id, progress)
+  room.onEnd.push(forgetProgress)
   codeAnunciarSessaoCoop(state.codePasta)
-  tellAgents()
+  updateRoom()
 }
 addEventListener('pagehide', () => {
-  const room = ownRoom()
+  const room = sharingRoom()
   // After the reload, the room gets a running turn again from its beginning.
-  const left = [...sessions].map(([id, told]) => [id, told.places.length ? { ...told, next: 0, places: [] } : told])
-  if (room) agentsShown.set(JSON.stringify({ code: room.code, left }))
+  const saved = [...sessions].map(([id, progress]) => [
+    id,
+    progress.places.length ? { ...progress, next: 0, places: [] } : progress,
+  ])
+  if (room) sharingProgress.set(JSON.stringify({ code: room.code, left: saved }))
 })
 
 /** Removes a suggestion from the host's list for good. `sentText` is what the host has used of it. */
 export const dropSuggestion = ({ id }: Suggestion, sentText?: string) => {
   suggestions.all = suggestions.all.filter(one => one.id !== id)
-  const room = ownRoom()
-  const taken = sentText === undefined ? {} : { sentText: sentText.slice(0, LONGEST) }
-  room?.live.update(room.at(`code/suggestions/${id}`), { status: 'sent', ...taken }).catch(warn)
+  const room = sharingRoom()
+  const usedText = sentText === undefined ? {} : { sentText: sentText.slice(0, MAX_SUGGESTION_CHARS) }
+  room?.live.update(room.at(`code/suggestions/${id}`), { status: 'sent', ...usedText }).catch(warn)
   redraw()
 }
 
@@ -244,12 +249,12 @@ export const takeSuggestion = (suggestion: Suggestion) => {
   showScreen('code')
   // The notice about a suggestion can be clicked after it was taken or dismissed.
   if (!project || !suggestions.all.includes(suggestion)) return
-  fillCode(project, suggestion.text)
+  setPromptText(project, suggestion.text)
   dropSuggestion(suggestion, suggestion.text)
 }
 
 /** How many suggestions of one colleague can wait. A further one replaces the oldest. */
-const MOST = 5
+const MAX_SUGGESTIONS = 5
 
 /** Collects what colleagues suggest to the host. */
 export const followSuggestions = ({ live, at, selfId, onEnd }: Room) => {
@@ -259,9 +264,9 @@ export const followSuggestions = ({ live, at, selfId, onEnd }: Room) => {
       if (!coopIsHost() || status !== 'pending' || by === selfId || typeof text !== 'string') return
       const nome = coopParticipant(by)?.name || (typeof byName === 'string' && byName) || t('Um colega')
       // Hidden characters are made visible, since the host sends the text as their own.
-      const suggestion = { id: child.key!, by, nome, text: undisguised(text) }
-      const theirs = suggestions.all.filter(one => one.by === by)
-      if (theirs.length === MOST) suggestions.all.splice(suggestions.all.indexOf(theirs[0]), 1)
+      const suggestion = { id: child.key!, by, nome, text: revealHidden(text) }
+      const earlier = suggestions.all.filter(one => one.by === by)
+      if (earlier.length === MAX_SUGGESTIONS) suggestions.all.splice(suggestions.all.indexOf(earlier[0]), 1)
       suggestions.all.push(suggestion)
       coopToast(
         t('💡 {nome} sugeriu: "{texto}" — clique para revisar', { nome, texto: suggestion.text.slice(0, 60) }),
@@ -294,7 +299,7 @@ export const showInThread = (session: Session, shows: boolean) => {
     }
     showAgents(room)
   } else {
-    forget()
+    forgetProgress()
     hideAgents(room).catch(warn)
   }
   redraw()

@@ -3,29 +3,29 @@ import { coopParticipant, coopSelf } from '../../coop/room/session'
 import { icon, spinner } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
 import { showScreen } from '../../kernel/screen'
 import { state } from '../../kernel/state'
+import { coopToast } from '../../kernel/toast'
 import { activeProject, type CodeProjectState, isBusy, newProject, waitsForPerson } from '../project'
 import { eventFrom, recordOf } from './event'
-import { keepOpen, showEvent } from './present'
+import { removeClosed, showEvent } from './show-event'
 
 /** The host of the room; undefined until the room has sent its participants. */
 const host = () => coopParticipant(state.coopSession?.meta.host)
 const hostName = () => host()?.name || t('Anfitrião')
 
 /** The greatest length of a suggestion, in characters. */
-export const LONGEST = 4000
+export const MAX_SUGGESTION_CHARS = 4000
 
 /** One of the host's projects, as the room describes it. It has no engine here, and nothing in it can be changed. */
-interface Watched extends CodeProjectState {
+interface WatchedProject extends CodeProjectState {
   /** The project's name at the host; empty until the room has sent it. */
   name: string
   isAtWork: boolean
 }
 
-const newWatched = ({ live, at, selfId }: Room) => {
-  const project: Watched = {
+const newWatchedProject = ({ live, at, selfId }: Room) => {
+  const project: WatchedProject = {
     ...newProject(''),
     name: '',
     isAtWork: false,
@@ -38,12 +38,12 @@ const newWatched = ({ live, at, selfId }: Room) => {
       tone: 'carregando',
     },
   }
-  project.suggest = text => {
+  project.suggestToHost = text => {
     const byName = coopSelf()?.name || t('Convidado')
     const suggestion = {
       by: selfId,
       byName,
-      text: text.slice(0, LONGEST),
+      text: text.slice(0, MAX_SUGGESTION_CHARS),
       ts: live.serverTimestamp(),
       status: 'pending',
     }
@@ -58,13 +58,13 @@ const newWatched = ({ live, at, selfId }: Room) => {
 /** What this window watches in its room. */
 interface Watching {
   /** The projects by their keys in the room; none if the host's version of the program doesn't send them. */
-  projects: Map<string, Watched>
+  projects: Map<string, WatchedProject>
   /** The projects by the ids of their sessions. */
-  sessions: Map<string, Watched>
+  sessions: Map<string, WatchedProject>
   /** The first project, which is there even before the room has sent any. */
-  first: Watched
+  first: WatchedProject
   /** The project that the person is watching, or has watched last. */
-  shown: Watched
+  shown: WatchedProject
   /** Whether the person selected that project. */
   isChosen: boolean
   /** Callbacks that stop listening to the room. */
@@ -75,31 +75,31 @@ interface Watching {
 let watching: Watching | null = null
 
 /** Takes in the host's list of projects: their names, sessions, whether their agents work, and what is open there. */
-const takeProjects = (room: Room, { projects, sessions, first }: Watching, told: unknown) => {
-  const parts = recordOf(told)
-  for (const [place, part] of Object.entries(parts)) {
-    const { name, session } = recordOf(part)
+const updateProjects = (room: Room, { projects, sessions, first }: Watching, received: unknown) => {
+  const entries = recordOf(received)
+  for (const [key, entry] of Object.entries(entries)) {
+    const { name, session } = recordOf(entry)
     if (typeof name !== 'string') continue
-    const project = projects.get(place) ?? (projects.size ? newWatched(room) : first)
+    const project = projects.get(key) ?? (projects.size ? newWatchedProject(room) : first)
     project.name = name.slice(0, 200)
-    projects.set(place, project)
+    projects.set(key, project)
     sessions.set(`${session}`, project)
   }
-  for (const [place, project] of projects) {
-    const { isBusy, open } = recordOf(parts[place])
+  for (const [key, project] of projects) {
+    const { isBusy, open } = recordOf(entries[key])
     project.isAtWork = isBusy === true
-    keepOpen(project, Array.isArray(open) ? open : [])
+    removeClosed(project, Array.isArray(open) ? open : [])
   }
 }
 
-const hear = ({ sessions, first }: Watching, told: unknown) => {
-  const event = eventFrom(told)
+const receiveEvent = ({ sessions, first }: Watching, received: unknown) => {
+  const event = eventFrom(received)
   const project = sessions.get(event?.data.sessionID ?? '')
   if (event) showEvent(project ?? first, event, !!project)
 }
 
 /** Unless the person has selected a project, shows the first one in which something happens. */
-const showFirst = (watching: Watching) => {
+const showFirstActive = (watching: Watching) => {
   const { projects, shown, isChosen } = watching
   if (isChosen || shown.texto || shown.mensagens.length) return
   const first = [...projects.values()].find(({ mensagens }) => mensagens.length)
@@ -108,37 +108,37 @@ const showFirst = (watching: Watching) => {
   if (state.codeAssistido === shown) state.codeAssistido = first
 }
 
-const begin = (room: Room) => {
-  const shown = newWatched(room)
-  const begun: Watching = { projects: new Map(), sessions: new Map(), first: shown, shown, isChosen: false, ends: [] }
+const startWatching = (room: Room) => {
+  const shown = newWatchedProject(room)
+  const started: Watching = { projects: new Map(), sessions: new Map(), first: shown, shown, isChosen: false, ends: [] }
   const { live, at } = room
-  begun.ends.push(
+  started.ends.push(
     // Before the events, which belong to these projects.
-    live.onValue(at('code/session/projects'), told => {
-      takeProjects(room, begun, told.val())
+    live.onValue(at('code/session/projects'), snapshot => {
+      updateProjects(room, started, snapshot.val())
       redraw()
     }),
-    live.onChildAdded(at('code/events'), told => {
-      hear(begun, told.val())
-      showFirst(begun)
+    live.onChildAdded(at('code/events'), snapshot => {
+      receiveEvent(started, snapshot.val())
+      showFirstActive(started)
       redraw()
     }),
     // In the room of a thread, the host can stop showing the agents at any time.
-    live.onValue(at('meta/code'), told => {
-      if (told.val() || room.ended) return
+    live.onValue(at('meta/code'), snapshot => {
+      if (snapshot.val() || room.ended) return
       codeSairDoViewer()
       coopToast(t('O anfitrião não mostra mais o que os agentes dele fazem.'))
     }),
   )
   room.onEnd.push(codeSairDoViewer)
-  return begun
+  return started
 }
 
 /** Shows the host's projects in place of the person's own, whose agents go on working. */
 export const codeAssistirSessao = () => {
   const { room, meta } = state.coopSession ?? {}
   if (!room || !meta?.code) return coopToast(t('Entre numa sala CO-OP primeiro.'))
-  watching ??= begin(room)
+  watching ??= startWatching(room)
   state.codeAssistido = watching.shown
   showScreen('code')
 }
@@ -152,7 +152,7 @@ const codeSairDoViewer = () => {
   redraw()
 }
 
-const choose = (project: Watched) => {
+const choose = (project: WatchedProject) => {
   Object.assign(watching!, { shown: project, isChosen: true })
   state.codeAssistido = project
   redraw()

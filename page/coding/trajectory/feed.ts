@@ -29,7 +29,7 @@ const hsTextoEntrada = (entry: TrajectoryEntry) => {
     .join(' · ')
 }
 
-const HEIGHT = 34
+const ROW_HEIGHT_PX = 34
 
 /** A list of the steps whose text contains `filter`, which must be in lower case. */
 export const hsFeedHtml = (entries: TrajectoryEntry[], filter: string) => {
@@ -38,7 +38,7 @@ export const hsFeedHtml = (entries: TrajectoryEntry[], filter: string) => {
   return html`<div class="feed">
     ${longList(
       found,
-      HEIGHT,
+      ROW_HEIGHT_PX,
       entry =>
         html`<li class="minor"><em class=${entry.tipo}>${CHIPS[entry.tipo]}</em><span>${hsTextoEntrada(entry)}</span></li>`,
     )}

@@ -1,7 +1,7 @@
 import './trajectory.css'
 import { guard } from 'lit-html/directives/guard.js'
 import type { TrajectoryEntry } from '../../../common/coding'
-import { offerFile } from '../../chat/code-actions'
+import { downloadFile } from '../../chat/code-actions'
 import { choiceBar } from '../../kernel/choices'
 import { bound } from '../../kernel/fields'
 import { icon, iconButton } from '../../kernel/icon'
@@ -9,46 +9,46 @@ import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { ownState } from '../../kernel/state'
 import { hsPresetObj } from '../agent/presets'
-import { hsEffortSalvo, isOurs } from '../agent/settings'
-import { codeAcessoSalvo } from '../motor'
+import { hsEffortSalvo, isHarness } from '../agent/settings'
+import { codeAcessoSalvo } from '../engine-choices'
 import type { CodeProjectState } from '../project'
 import { hsFeedHtml } from './feed'
 import { hsStats } from './numbers'
-import { askTrajectory, trajectoryOf, UNKNOWN } from './record'
+import { askTrajectory, NO_TRAJECTORY, trajectoryOf } from './record'
 import { hsLinhaTempo } from './timeline'
 
 const turns = (entries: TrajectoryEntry[], filter: string) => {
   if (!entries.length) return html`<p class="faint">Sem turnos ainda.</p>`
   const numbers = [...new Set(entries.map(({ turno }) => turno))]
   return numbers.map(n => {
-    const some = entries.filter(({ turno }) => turno === n)
-    return html`<h3 class="fine">${t('Turn {n}', { n })}</h3>${hsFeedHtml(some, filter)}`
+    const steps = entries.filter(({ turno }) => turno === n)
+    return html`<h3 class="fine">${t('Turn {n}', { n })}</h3>${hsFeedHtml(steps, filter)}`
   })
 }
 
 const calls = (entries: TrajectoryEntry[], filter: string) => {
-  const some = entries.filter(({ tipo }) => tipo === 'modelo' || tipo === 'tool')
-  return some.length ? hsFeedHtml(some, filter) : html`<p class="faint">Sem chamadas ainda.</p>`
+  const steps = entries.filter(({ tipo }) => tipo === 'modelo' || tipo === 'tool')
+  return steps.length ? hsFeedHtml(steps, filter) : html`<p class="faint">Sem chamadas ainda.</p>`
 }
 
 const VIEWS = { dur: hsLinhaTempo, turns, calls }
 type View = keyof typeof VIEWS
 
 /** The selected view of a session's steps, and the text that they are searched for. */
-const own = ownState('hsTrajectory', () => ({ hsTrajVisao: 'dur' as View, hsTrajFiltro: '' }))
+const moduleState = ownState('hsTrajectory', () => ({ hsTrajVisao: 'dur' as View, hsTrajFiltro: '' }))
 
 const hsTrocarVisao = (view: View) => {
-  own.hsTrajVisao = view
+  moduleState.hsTrajVisao = view
   redraw()
 }
 
-export const hasTrajectory = ({ sessionId }: CodeProjectState) => !!sessionId && isOurs()
+export const hasTrajectory = ({ sessionId }: CodeProjectState) => !!sessionId && isHarness()
 
 export const trajectory = (project: CodeProjectState) => {
   const record = trajectoryOf(project)
   const { entradas } = record
-  const { hsTrajVisao: shown } = own
-  const filter = own.hsTrajFiltro.toLowerCase()
+  const { hsTrajVisao: shown } = moduleState
+  const filter = moduleState.hsTrajFiltro.toLowerCase()
   const views = { dur: t('Duration'), turns: t('Turns'), calls: t('Calls') }
   return html`<div class="trajectory" id="hsTraj">
     <div class="row">
@@ -60,13 +60,13 @@ export const trajectory = (project: CodeProjectState) => {
           type="search"
           placeholder="Search trajectory…"
           aria-label="Search trajectory…"
-          ${bound(own, 'hsTrajFiltro')}
+          ${bound(moduleState, 'hsTrajFiltro')}
         />
       </label>
     </div>
     <div class="scroller" id="hsTrajCorpo">
       ${
-        record === UNKNOWN
+        record === NO_TRAJECTORY
           ? html`<p class="faint">Sem trajetória ainda — envie um pedido.</p>`
           : guard(
               [record, shown, filter],
@@ -90,7 +90,7 @@ export const statsLine = (project: CodeProjectState) => {
 
 /** Downloads the engine's record of a project's session, with the agent's settings. */
 const hsBaixarLog = async (project: CodeProjectState) => {
-  const { entradas, stats } = await askTrajectory(project).catch(() => UNKNOWN)
+  const { entradas, stats } = await askTrajectory(project).catch(() => NO_TRAJECTORY)
   const log = {
     geradoEm: new Date().toISOString(),
     motor: 'harness',
@@ -100,7 +100,7 @@ const hsBaixarLog = async (project: CodeProjectState) => {
     stats,
     entradas,
   }
-  offerFile(`velmora-harness-log-${Date.now()}.json`, 'application/json', JSON.stringify(log, null, 2))
+  downloadFile(`velmora-harness-log-${Date.now()}.json`, 'application/json', JSON.stringify(log, null, 2))
 }
 
 export const logButton = (project: CodeProjectState) => {

@@ -2,8 +2,8 @@ import type { EngineRoutes } from '../../../common/coding'
 import { redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import { askEngine } from '../engine'
-import { toolEnds, turnEnds } from '../moments'
 import { activeProject, type CodeProjectState } from '../project'
+import { toolSucceeds, turnEnds } from '../project-events'
 
 type Trajectory = EngineRoutes['GET /api/trajectory']['answer']
 
@@ -15,7 +15,7 @@ declare module '../project' {
 }
 
 /** The record until the engine has answered. */
-export const UNKNOWN: Trajectory = { entradas: [], stats: null }
+export const NO_TRAJECTORY: Trajectory = { entradas: [], stats: null }
 
 /** Fetches the record of a project's session. */
 export const askTrajectory = ({ sessionId }: CodeProjectState) =>
@@ -34,7 +34,7 @@ const hsTrajCarregar = async (project: CodeProjectState) => {
 /** The record as it was last fetched. The first call fetches it. */
 export const trajectoryOf = (project: CodeProjectState) => {
   if (!project.trajetoria) {
-    project.trajetoria = UNKNOWN
+    project.trajetoria = NO_TRAJECTORY
     void hsTrajCarregar(project)
   }
   return project.trajetoria
@@ -42,6 +42,6 @@ export const trajectoryOf = (project: CodeProjectState) => {
 
 turnEnds.on(hsTrajCarregar)
 // While the steps are on the screen, new ones appear at once.
-toolEnds.on(project => {
+toolSucceeds.on(project => {
   if (state.codeView === 'trajectory' && project === activeProject()) void hsTrajCarregar(project)
 })

@@ -1,7 +1,7 @@
 import './dashboard.css'
 import { type Metrics, readMetrics } from '../../../common/console/platform'
 import type { Role } from '../../../common/invites'
-import { ask } from '../../account/ask'
+import { callService } from '../../account/call-service'
 import { newSource } from '../../account/source'
 import { type IconName, icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
@@ -11,7 +11,7 @@ import { fmtNum, papelLabel, viewedScope } from './role'
 import { consoleTabs } from './tabs'
 import { apiName, dayEnds } from './usage'
 
-const metrics = newSource('metrics', () => ask(readMetrics, viewedScope()))
+const metrics = newSource('metrics', () => callService(readMetrics, viewedScope()))
 
 const sum = (counts: Record<string, number>) => Object.values(counts).reduce((all, one) => all + one, 0)
 
@@ -83,15 +83,15 @@ consoleTabs.add({
   enter: metrics.load,
   view: () =>
     metrics.view(
-      all => html`
+      data => html`
         <section class="console-card figures">
-          ${figure('users', all.totalUsers, all.totalUsers === 1 ? t('usuário') : t('usuários'))}
-          ${figure('messages-square', fmtNum(all.totalThreads), all.totalThreads === 1 ? t('thread') : t('threads'))}
-          ${figure('laptop', all.activeDevices, all.activeDevices === 1 ? t('device ativo (30d)') : t('devices ativos (30d)'))}
-          ${figure('zap', fmtNum(sum(all.tokens7)), t('tokens texto (7d)'))}
+          ${figure('users', data.totalUsers, data.totalUsers === 1 ? t('usuário') : t('usuários'))}
+          ${figure('messages-square', fmtNum(data.totalThreads), data.totalThreads === 1 ? t('thread') : t('threads'))}
+          ${figure('laptop', data.activeDevices, data.activeDevices === 1 ? t('device ativo (30d)') : t('devices ativos (30d)'))}
+          ${figure('zap', fmtNum(sum(data.tokens7)), t('tokens texto (7d)'))}
         </section>
-        <div class="dashboard-pair">${usageByApi(all)} ${people(all)}</div>
-        ${consumers(all)}
+        <div class="dashboard-pair">${usageByApi(data)} ${people(data)}</div>
+        ${consumers(data)}
         <p class="console-note">
           O tempo de uso na plataforma não aparece: é uma estimativa por heartbeat (some quando a aba fica em segundo plano); por isso não vira número cheio aqui.
         </p>`,

@@ -9,17 +9,17 @@ import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { screens, showScreen } from '../../kernel/screen'
 import { ownState, state } from '../../kernel/state'
-import { beside } from './panel'
-import { resume } from './resume'
+import { sidePanel } from './panel'
 import { mayOpenConsole, shownRole, type ViewAs } from './role'
+import { tabToReopen } from './tab-to-reopen'
 import { type ConsoleTab, consoleTabs, platformParts } from './tabs'
 
 /** The open tab, the open part of "Plataforma", and the screen to return to when the console is closed. */
-const shown = ownState('console', () => ({ tab: 'painel', part: 'ia', behind: 'grid' }))
+const consoleState = ownState('console', () => ({ tab: 'painel', part: 'ia', behind: 'grid' }))
 
 const shownTabs = () => consoleTabs.rows.filter(({ when }) => when?.(shownRole()) ?? true)
-const current = () => shownTabs().find(({ name }) => name === shown.tab) ?? shownTabs()[0]
-const currentPart = () => platformParts.get(shown.part)!
+const currentTab = () => shownTabs().find(({ name }) => name === consoleState.tab) ?? shownTabs()[0]
+const currentPart = () => platformParts.get(consoleState.part)!
 
 consoleTabs.add({
   name: 'plataforma',
@@ -33,20 +33,20 @@ consoleTabs.add({
 
 /** Opens a tab and loads its data. For tabs that SuperAdmins have as a part of "Plataforma", that tab opens instead. */
 const switchAdminTab = (name: string) => {
-  shown.tab = shownTabs().some(tab => tab.name === name) ? name : 'plataforma'
-  beside.now = null
-  resume.set(shown.tab)
-  void current().enter?.()
+  consoleState.tab = shownTabs().some(tab => tab.name === name) ? name : 'plataforma'
+  sidePanel.now = null
+  tabToReopen.set(consoleState.tab)
+  void currentTab().enter?.()
   redraw(() => document.querySelector('.console .scroller')?.scrollTo(0, 0))
 }
 
 const trocarSubAbaPlataforma = (name: string) => {
-  shown.part = name
+  consoleState.part = name
   switchAdminTab('plataforma')
 }
 
 const show = (tab: string) => {
-  if (state.view !== 'console') shown.behind = state.view
+  if (state.view !== 'console') consoleState.behind = state.view
   showScreen('console')
   switchAdminTab(tab)
 }
@@ -55,7 +55,7 @@ export const openAdminConsole = (tab = 'painel') => {
   if (mayOpenConsole()) show(tab)
 }
 
-const closeAdminConsole = () => showScreen(shown.behind)
+const closeAdminConsole = () => showScreen(consoleState.behind)
 
 /** Shows a SuperAdmin the program as somebody in an organisation sees it, until it is called with `null`. */
 export const verComo = (as: ViewAs | null) => {
@@ -66,7 +66,7 @@ export const verComo = (as: ViewAs | null) => {
 }
 
 const tabButton = ({ name, label, icon: picture }: ConsoleTab) => {
-  const on = name === current().name
+  const on = name === currentTab().name
   const holdsParts = name === 'plataforma'
   return html`<button
       class="nav ${holdsParts ? 'stays' : on ? 'on' : ''}"
@@ -94,10 +94,10 @@ screens.add({
     <button class="nav console-back" @click=${closeAdminConsole}>${icon('arrow-left')}<span class="cut">Voltar ao app</span></button>
     ${shownTabs().map(tabButton)}`,
   top: () => html`<h1 class="grow cut">Administração</h1>`,
-  main: () => html`<div class="scroller" tabindex="0"><div class="console-page">${current().view()}</div></div>`,
-  beside: () => beside.now?.view(),
+  main: () => html`<div class="scroller" tabindex="0"><div class="console-page">${currentTab().view()}</div></div>`,
+  beside: () => sidePanel.now?.view(),
   // After the person has left the console, in whatever way, a reload doesn't open it again.
-  leave: () => resume.set(''),
+  leave: () => tabToReopen.set(''),
 })
 
 frame.float.add({

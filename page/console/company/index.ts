@@ -1,13 +1,13 @@
-import { invitedTo } from '../../account/invited'
-import { onAccount } from '../../account/lifetime'
+import { addAccountHooks } from '../../account/lifecycle'
+import { linkedRoomCode } from '../../account/room-link'
 import { frame } from '../../kernel/frame'
 import { icon } from '../../kernel/icon'
 import { html, nothing } from '../../kernel/markup'
-import { resume } from './resume'
 import { mayOpenConsole } from './role'
+import { tabToReopen } from './tab-to-reopen'
 
 /** Loads the console only when it is opened: few people have access to it. */
-export const openAdminConsole = async (tab?: string) => (await import('./inside')).openAdminConsole(tab)
+export const openAdminConsole = async (tab?: string) => (await import('./module')).openAdminConsole(tab)
 
 frame.sideFoot.add({
   name: 'admin',
@@ -18,12 +18,12 @@ frame.sideFoot.add({
       : nothing,
 })
 
-onAccount({
+addAccountHooks({
   name: 'console',
   order: 60,
   shown() {
-    const tab = resume.get()
+    const tab = tabToReopen.get()
     // After a click on a room's link, the room opens instead.
-    if (tab && !invitedTo && mayOpenConsole()) void openAdminConsole(tab)
+    if (tab && !linkedRoomCode && mayOpenConsole()) void openAdminConsole(tab)
   },
 })

@@ -1,10 +1,10 @@
 import { type InviteEntry, revokeInvite } from '../../../common/console/people'
 import { copyText } from '../../chat/actions'
-import { sure, tell } from '../../kernel/dialog'
+import { askConfirmation, showAlert } from '../../kernel/dialog'
 import { wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
-import { change, showChange } from './change'
+import { sendChange, showChange } from './change'
 import { invites, organisationName, organisations } from './lists'
 import { closePanel, isOpen, openPanel, panelView } from './panel'
 import { avatarIniciais } from './person'
@@ -12,20 +12,20 @@ import { papelLabel } from './role'
 
 export const adminCopiarConvite = async ({ code, email }: Pick<InviteEntry, 'code' | 'email'>) => {
   if (await copyText(code)) {
-    await tell(`${t('Código copiado: {codigo}', { codigo: code })}\n\n${t('Vale só para {email}', { email })}`)
+    await showAlert(`${t('Código copiado: {codigo}', { codigo: code })}\n\n${t('Vale só para {email}', { email })}`)
   }
 }
 
 /** Activates or revokes an invitation code. */
 export const setActive = async (invite: InviteEntry, active: boolean) => {
   const { code } = invite
-  await showChange(invite, { active }, () => change(revokeInvite, { code, active }))
+  await showChange(invite, { active }, () => sendChange(revokeInvite, { code, active }))
   await invites.load()
 }
 
 export const adminRevogarConvite = async (invite: InviteEntry) => {
   const question = t('Cancelar este convite? O código deixa de funcionar.')
-  if (!(await sure(question, t('Cancelar convite'), true))) return
+  if (!(await askConfirmation(question, t('Cancelar convite'), true))) return
   if (isOpen(invite.code)) closePanel()
   await setActive(invite, false)
 }

@@ -1,18 +1,18 @@
 import './invite-panel.css'
 import { createInvite } from '../../../common/console/people'
 import { failureBox } from '../../account/source'
-import { tell } from '../../kernel/dialog'
+import { showAlert } from '../../kernel/dialog'
 import { bound } from '../../kernel/fields'
 import { icon, iconButton, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { ownState, state } from '../../kernel/state'
-import { newWork, spins, workFailure } from '../../kernel/work'
-import { change } from './change'
+import { newTaskRunner, spinnerIf, workFailure } from '../../kernel/work'
+import { sendChange } from './change'
 import { adminCopiarConvite } from './invitation'
-import { invites, organisations, seenOrganisations } from './lists'
+import { invites, organisations, visibleOrganisations } from './lists'
 import { organisationOptions } from './organisation-choice'
-import { beside, closePanel, openPanel, panelView } from './panel'
+import { closePanel, openPanel, panelView, sidePanel } from './panel'
 import { roleOptions } from './person'
 import { seesPlatform } from './role'
 
@@ -30,13 +30,13 @@ export const addressesIn = (text: string) =>
     .map(one => one.trim().toLowerCase())
     .filter(Boolean)
 
-interface Made {
+interface InviteResult {
   email: string
   code?: string
   failure?: string
 }
 
-const line = ({ email, code, failure }: Made) => html`<li class="row">
+const line = ({ email, code, failure }: InviteResult) => html`<li class="row">
   <span class="grow cut">${email}</span>
   ${
     code
@@ -49,40 +49,40 @@ const line = ({ email, code, failure }: Made) => html`<li class="row">
 /** Opens the panel that creates invitation codes for one organisation, one for each address. */
 export const openInvitePanel = (focus: string | null) => {
   draft.orgId = focus ?? draft.orgId
-  let made: Made[] = []
-  const work = newWork()
+  let results: InviteResult[] = []
+  const work = newTaskRunner()
   let isStopped = false
   if (!organisations.value) void organisations.load()
-  const chosen = () => (seesPlatform() ? (draft.orgId ?? seenOrganisations()[0]?.orgId ?? null) : null)
+  const chosenOrgId = () => (seesPlatform() ? (draft.orgId ?? visibleOrganisations()[0]?.orgId ?? null) : null)
   /** Before the organisations are loaded, the person can't see which one is selected, and so can't invite. */
   const isWaiting = () => seesPlatform() && !organisations.value
 
   const enviarConvites = async () => {
     const { emails: typed, role } = draft
     const emails = addressesIn(typed)
-    const orgId = chosen()
+    const orgId = chosenOrgId()
     if (seesPlatform() && !orgId) throw new Error(t('Crie uma empresa antes (aba Organização).'))
     if (!emails.length) throw new Error(t('Informe ao menos um e-mail.'))
-    made = []
+    results = []
     const session = state.answers
     for (const email of emails) {
       if (isStopped || state.answers !== session) break
       redraw()
-      made.push(
-        await change(createInvite, { email, role, orgId }).then(
+      results.push(
+        await sendChange(createInvite, { email, role, orgId }).then(
           ({ code }) => ({ email, code }),
           error => ({ email, failure: error.message }),
         ),
       )
     }
     if (state.answers !== session) return undefined
-    const failed = made.filter(one => one.failure)
+    const failed = results.filter(one => one.failure)
     // Addresses that failed or weren't sent stay in the field, to be corrected and sent again.
-    const left = [...failed.map(one => one.email), ...emails.slice(made.length)]
-    if (draft.emails === typed) draft.emails = left.join('\n')
+    const remaining = [...failed.map(one => one.email), ...emails.slice(results.length)]
+    if (draft.emails === typed) draft.emails = remaining.join('\n')
     void invites.load()
-    if (failed.length && !isStopped && beside.now !== panel) {
-      void tell(failed.map(one => `${one.email}: ${one.failure}`).join('\n'))
+    if (failed.length && !isStopped && sidePanel.now !== panel) {
+      void showAlert(failed.map(one => `${one.email}: ${one.failure}`).join('\n'))
     }
     return undefined
   }
@@ -116,23 +116,23 @@ export const openInvitePanel = (focus: string | null) => {
             seesPlatform()
               ? html`<label>
                   <span>Empresa</span>
-                  <select class="field" ${bound(draft, 'orgId')}>${organisationOptions(chosen())}</select>
+                  <select class="field" ${bound(draft, 'orgId')}>${organisationOptions(chosenOrgId())}</select>
                 </label>`
               : nothing
           }
           ${isWaiting() && organisations.failure ? failureBox(organisations.failure, organisations.load) : nothing}
         </div>
         ${workFailure(work)}
-        <ul class="made-invites" aria-live="polite">${made.map(line)}</ul>
-        ${work.busy ? html`<p>${spins(true)} Gerando...</p>` : nothing}
+        <ul class="made-invites" aria-live="polite">${results.map(line)}</ul>
+        ${work.busy ? html`<p>${spinnerIf(true)} Gerando...</p>` : nothing}
         ${
-          made.length && !work.busy
+          results.length && !work.busy
             ? html`<p>Envie cada código para a pessoa — o sistema ainda não dispara e-mail. <span>Cada código só funciona no e-mail para o qual foi gerado.</span></p>`
             : nothing
         }`,
       foot: html`
         <button class="btn go" ?disabled=${work.busy || isWaiting()}>${icon('mail')}Gerar convites</button>
-        ${wordButton(made.length && !work.busy ? t('Fechar') : t('Cancelar'), leave, 'quiet')}`,
+        ${wordButton(results.length && !work.busy ? t('Fechar') : t('Cancelar'), leave, 'quiet')}`,
     }),
   )
   redraw(() => document.querySelector<HTMLElement>('#convEmails')?.focus())

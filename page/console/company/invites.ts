@@ -1,19 +1,19 @@
 import './invites.css'
 import { createInvite, type InviteEntry } from '../../../common/console/people'
 import type { Role } from '../../../common/invites'
-import { attempt } from '../../account/source'
-import { tell } from '../../kernel/dialog'
+import { runOrAlert } from '../../account/source'
+import { showAlert } from '../../kernel/dialog'
 import { bound, option } from '../../kernel/fields'
 import { icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { ownState } from '../../kernel/state'
-import { change } from './change'
+import { sendChange } from './change'
 import { setActive } from './invitation'
 import { focusedOrganisation, invites, organisationName, organisations } from './lists'
 import { organisationOptions } from './organisation-choice'
-import { who } from './person'
-import { isSeen, papelLabel, seesPlatform } from './role'
+import { nameCell } from './person'
+import { isVisible, papelLabel, seesPlatform } from './role'
 import { longTable } from './table'
 import { consoleTabs } from './tabs'
 
@@ -24,12 +24,12 @@ const CHOICES = { domestic: 'Doméstico (pessoal)', orgadmin: 'Admin de empresa'
 
 const adminCreateInvite = async () => {
   const code = draft.code.trim().toUpperCase()
-  if (!code) return tell(t('Digite um código.'))
-  const belongs = seesPlatform() && draft.role !== 'domestic'
-  const orgId = belongs ? (draft.orgId ?? focusedOrganisation()) : null
-  if (belongs && !orgId) return tell(t('Crie uma empresa antes (aba Organização).'))
+  if (!code) return showAlert(t('Digite um código.'))
+  const needsOrganisation = seesPlatform() && draft.role !== 'domestic'
+  const orgId = needsOrganisation ? (draft.orgId ?? focusedOrganisation()) : null
+  if (needsOrganisation && !orgId) return showAlert(t('Crie uma empresa antes (aba Organização).'))
   const body = seesPlatform() ? { code, role: draft.role, orgId } : { code }
-  if (!(await attempt(() => change(createInvite, body)))) return
+  if (!(await runOrAlert(() => sendChange(createInvite, body)))) return
   if (draft.code.trim().toUpperCase() === code) draft.code = ''
   await invites.load()
 }
@@ -73,7 +73,7 @@ const status = (invite: InviteEntry) => {
 const row = (invite: InviteEntry) => {
   const { code, role, orgId, uses, active, email } = invite
   return html`<tr class=${active ? '' : 'off'}>
-    <td>${who('', code, email)}</td>
+    <td>${nameCell('', code, email)}</td>
     <td class="role muted">${papelLabel(role)}</td>
     <td class="company"><span class="cut">${orgId ? organisationName(orgId) : '—'}</span></td>
     <td class="usage">${uses} <span class="faint">uso(s)</span></td>
@@ -91,7 +91,7 @@ consoleTabs.add({
   order: 20,
   enter: () => Promise.all([organisations.load(), invites.load()]),
   view() {
-    const shown = (invites.value ?? []).filter(isSeen)
+    const shown = (invites.value ?? []).filter(isVisible)
     return html`<header class="row console-head">
         <h2>Convites</h2>
         <p>

@@ -1,22 +1,22 @@
 import { listOrganisations, type RoleProfiles, roleProfiles } from '../../../common/console/organisations'
 import { listInvites, listUsers, type MemberEntry } from '../../../common/console/people'
 import { listFeatures } from '../../../common/console/platform'
-import { ask } from '../../account/ask'
+import { callService } from '../../account/call-service'
 import { newSource } from '../../account/source'
 import { ownState } from '../../kernel/state'
-import { isSeen, seesPlatform, viewedScope } from './role'
+import { isVisible, seesPlatform, viewedScope } from './role'
 
 /** Everybody whom the signed-in admin administers. */
-export const members = newSource('members', async () => (await ask(listUsers, {})).users)
-export const invites = newSource('invites', async () => (await ask(listInvites, {})).invites)
-export const organisations = newSource('organisations', async () => (await ask(listOrganisations, {})).orgs)
+export const members = newSource('members', async () => (await callService(listUsers, {})).users)
+export const invites = newSource('invites', async () => (await callService(listInvites, {})).invites)
+export const organisations = newSource('organisations', async () => (await callService(listOrganisations, {})).orgs)
 
-export const seenOrganisations = () => (organisations.value ?? []).filter(isSeen)
+export const visibleOrganisations = () => (organisations.value ?? []).filter(isVisible)
 
 export const organisationName = (orgId: string) => organisations.value?.find(one => one.orgId === orgId)?.name || orgId
 
 /** A person's organisation, if the admin sees more than one, and their e-mail address. */
-export const placeOf = ({ email, orgId }: MemberEntry) =>
+export const organisationAndEmail = ({ email, orgId }: MemberEntry) =>
   [seesPlatform() && orgId && organisationName(orgId), email].filter(Boolean).join(' · ')
 
 /**
@@ -27,16 +27,16 @@ export const limitsOf = (orgId: string | null) => {
   const scope = viewedScope(orgId)
   const isPlatform = seesPlatform() && !orgId
   return newSource(`limits/${scope.orgId ?? ''}`, async (): Promise<RoleProfiles> => {
-    if (!isPlatform) return ask(roleProfiles, scope)
-    return { ...(await ask(listFeatures, {})), roleGrants: {}, roleFeatures: {} }
+    if (!isPlatform) return callService(roleProfiles, scope)
+    return { ...(await callService(listFeatures, {})), roleGrants: {}, roleFeatures: {} }
   })
 }
 
 /** The organisation that a SuperAdmin has chosen in the tabs that show a single one. */
-export const chosen = ownState('organisation', () => ({ orgId: '' }))
+export const chosenOrganisation = ownState('organisation', () => ({ orgId: '' }))
 
 /** The organisation that the tabs for a single one show: the chosen one, or else the first. Null if there is none. */
 export const focusedOrganisation = (): string | null => {
-  const all = seenOrganisations()
-  return (all.find(({ orgId }) => orgId === chosen.orgId) ?? all[0])?.orgId ?? null
+  const all = visibleOrganisations()
+  return (all.find(({ orgId }) => orgId === chosenOrganisation.orgId) ?? all[0])?.orgId ?? null
 }

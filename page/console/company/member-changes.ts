@@ -1,11 +1,11 @@
 import { disableUser, type MemberEntry, setUserRole } from '../../../common/console/people'
-import type { MaybeUnsure } from '../../../common/console/scope'
+import type { EmailCheck } from '../../../common/console/scope'
 import type { Role } from '../../../common/invites'
-import { sure, tell } from '../../kernel/dialog'
+import { askConfirmation, showAlert } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
-import { change, showChange } from './change'
+import { sendChange, showChange } from './change'
 import { members, organisations } from './lists'
 import { pickOrganisation } from './organisation-choice'
 import { seesPlatform } from './role'
@@ -15,14 +15,14 @@ export const mayChange = ({ uid, role }: MemberEntry) =>
   uid !== state.currentUser?.userId && (seesPlatform() || role !== 'superadmin')
 
 /** Asks before somebody becomes a SuperAdmin: a single key in a list is enough to select that. */
-export const surePromoted = (email: string) =>
-  sure(
+export const confirmPromotion = (email: string) =>
+  askConfirmation(
     t('Promover {email} a SuperAdmin? Essa pessoa passa a controlar a plataforma inteira.', { email }),
     t('Promover a SuperAdmin'),
   )
 
 /** Gives rights to the account with an e-mail address. If nobody has confirmed that address, the admin is asked first. */
-export const giveByAddress = async <Answer extends MaybeUnsure>(
+export const grantByEmail = async <Answer extends EmailCheck>(
   email: string,
   give: (isSure: boolean) => Promise<Answer>,
 ): Promise<Answer | null> => {
@@ -32,22 +32,22 @@ export const giveByAddress = async <Answer extends MaybeUnsure>(
     'A conta com o e-mail {email} é mesmo da pessoa que você quer?\n\nEla entrou com um código que outras pessoas também podem ter, e ninguém confirmou o e-mail. Na dúvida, pergunte a ela antes.',
     { email },
   )
-  return (await sure(question, t('Sim, é ela'))) ? give(true) : null
+  return (await askConfirmation(question, t('Sim, é ela'))) ? give(true) : null
 }
 
 /** Asks for the organisation that goes with a new role, or for a confirmation. Undefined if the admin cancels. */
 const organisationFor = async ({ orgId, email, name }: MemberEntry, role: Role): Promise<string | null | undefined> => {
   if (role === 'domestic') {
     const question = t('Remover este usuário da empresa? Ele perde o acesso às APIs e cotas dela.')
-    return !orgId || (await sure(question, t('Remover'), true)) ? null : undefined
+    return !orgId || (await askConfirmation(question, t('Remover'), true)) ? null : undefined
   }
-  if (role === 'superadmin') return (await surePromoted(email || name)) ? null : undefined
+  if (role === 'superadmin') return (await confirmPromotion(email || name)) ? null : undefined
   // An organisation's admin only gives roles in their own, which the service knows.
   if (!seesPlatform()) return null
   if (!organisations.value) await organisations.load()
   const all = organisations.value ?? []
   if (!all.length) {
-    await tell(organisations.failure ?? t('Crie uma empresa antes (aba Organização).'))
+    await showAlert(organisations.failure ?? t('Crie uma empresa antes (aba Organização).'))
     return undefined
   }
   if (all.length === 1) return all[0].orgId
@@ -56,9 +56,9 @@ const organisationFor = async ({ orgId, email, name }: MemberEntry, role: Role):
 
 /** Gives a role, and resolves to whether that worked. For an organisation's admin, `orgId` is null: it is always their own. */
 export const giveRole = async (member: MemberEntry, role: Role, orgId: string | null) => {
-  const place = role === 'domestic' ? null : (orgId ?? member.orgId)
-  const isDone = await showChange(member, { role, orgId: place }, () =>
-    change(setUserRole, { uid: member.uid, role, orgId }),
+  const newOrgId = role === 'domestic' ? null : (orgId ?? member.orgId)
+  const isDone = await showChange(member, { role, orgId: newOrgId }, () =>
+    sendChange(setUserRole, { uid: member.uid, role, orgId }),
   )
   void Promise.all([members.load(), organisations.load()])
   return isDone
@@ -73,8 +73,8 @@ export const adminSetRole = async (member: MemberEntry, role: Role) => {
 
 export const adminToggleDisable = async (member: MemberEntry, disabled: boolean) => {
   const question = t('Desativar esta conta? A pessoa perde o acesso até você reativar.')
-  if (disabled && !(await sure(question, t('Desativar'), true))) return
+  if (disabled && !(await askConfirmation(question, t('Desativar'), true))) return
   const { uid } = member
-  await showChange(member, { disabled }, () => change(disableUser, { uid, disabled }))
+  await showChange(member, { disabled }, () => sendChange(disableUser, { uid, disabled }))
   await members.load()
 }

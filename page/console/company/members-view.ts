@@ -12,14 +12,14 @@ import { adminSetRole, adminToggleDisable, mayChange } from './member-changes'
 import { type MemberTab, openMember } from './member-panel'
 import { filterMembers, memberFilter } from './members'
 import { isOpen } from './panel'
-import { roleOptions, tagPapel, who } from './person'
+import { nameCell, roleOptions, tagPapel } from './person'
 import { seesPlatform } from './role'
 import { longTable } from './table'
 
 const pendingRow = (invite: InviteEntry) => {
   const { code, email, role } = invite
   return html`<tr class="pending ${isOpen(code) ? 'on' : ''}">
-    <td>${who(email!, email!, t('ainda não entrou'), () => openInvitation(invite))}</td>
+    <td>${nameCell(email!, email!, t('ainda não entrou'), () => openInvitation(invite))}</td>
     <td class="role">${tagPapel(role)}</td>
     <td class="status"><span class="state waits">convite pendente</span></td>
     <td class="usage number faint">—</td>
@@ -32,30 +32,30 @@ const pendingRow = (invite: InviteEntry) => {
 }
 
 /** The role lists in which somebody is moving with the arrow keys. They only give the role at which the person stops. */
-const walks = new WeakSet<EventTarget>()
+const listsInKeyboardUse = new WeakSet<EventTarget>()
 
 const roleChoice = (member: MemberEntry) => {
   const roles = ROLES.filter(role => role !== 'superadmin' || seesPlatform())
-  const give = ({ currentTarget }: Event) => {
+  const applyChoice = ({ currentTarget }: Event) => {
     const { value } = currentTarget as HTMLSelectElement
-    if (!walks.has(currentTarget!) && value !== member.role) void adminSetRole(member, value as Role)
+    if (!listsInKeyboardUse.has(currentTarget!) && value !== member.role) void adminSetRole(member, value as Role)
   }
-  const stop = (event: Event) => {
-    if (walks.delete(event.currentTarget!)) give(event)
+  const endKeyboardUse = (event: Event) => {
+    if (listsInKeyboardUse.delete(event.currentTarget!)) applyChoice(event)
   }
-  const walk = (event: KeyboardEvent) => {
+  const onKeydown = (event: KeyboardEvent) => {
     // Both keys open the list, which then only reports the final choice.
-    if (event.key === 'Enter' || event.key === ' ') stop(event)
-    else walks.add(event.currentTarget!)
+    if (event.key === 'Enter' || event.key === ' ') endKeyboardUse(event)
+    else listsInKeyboardUse.add(event.currentTarget!)
   }
   return html`<span class="choice">
     <select
       title="Mudar papel"
       aria-label=${t('Perfil de {nome}', { nome: member.name || member.email })}
-      @keydown=${walk}
-      @pointerdown=${stop}
-      @blur=${stop}
-      @change=${give}
+      @keydown=${onKeydown}
+      @pointerdown=${endKeyboardUse}
+      @blur=${endKeyboardUse}
+      @change=${applyChoice}
     >
       ${roleOptions(roles, member.role)}
     </select>
@@ -68,14 +68,14 @@ const mark = (done: boolean, title: string) =>
 
 const memberRow = (member: MemberEntry) => {
   const { uid, name, email, disabled, usageToday, onboarded, toured } = member
-  const may = mayChange(member)
-  const called = name || email || uid
+  const mayEdit = mayChange(member)
+  const displayName = name || email || uid
   const open = (tab: MemberTab) => () => openMember(member, tab)
   // An organisation's admin sees the SuperAdmins in the list, but can't open them.
-  const known = may || seesPlatform()
+  const mayOpen = mayEdit || seesPlatform()
   return html`<tr class="${disabled ? 'off' : ''} ${isOpen(uid) ? 'on' : ''}">
-    <td>${who(called, name || t('(sem nome)'), email || `${uid.slice(0, 12)}…`, known ? open('uso') : undefined)}</td>
-    <td class="role">${may ? roleChoice(member) : tagPapel(member.role)}</td>
+    <td>${nameCell(displayName, name || t('(sem nome)'), email || `${uid.slice(0, 12)}…`, mayOpen ? open('uso') : undefined)}</td>
+    <td class="role">${mayEdit ? roleChoice(member) : tagPapel(member.role)}</td>
     <td class="status"><span class="state ${disabled ? 'off' : ''}">${disabled ? t('desativado') : t('ativo')}</span></td>
     <td class="usage number">${usageToday} <span class="faint">hoje</span></td>
     ${
@@ -84,15 +84,15 @@ const memberRow = (member: MemberEntry) => {
         : nothing
     }
     <td class="tools"><span class="member-tools">
-      ${known ? rowAction('chart-column', t('Uso'), called, open('uso')) : nothing}
-      ${may ? [rowAction('gauge', t('Cotas'), called, open('cotas')), rowAction('plug', t('Integrações'), called, open('integracoes'))] : nothing}
-      ${seesPlatform() ? rowAction('clipboard-list', t('Onboarding'), called, open('onboarding')) : nothing}
+      ${mayOpen ? rowAction('chart-column', t('Uso'), displayName, open('uso')) : nothing}
+      ${mayEdit ? [rowAction('gauge', t('Cotas'), displayName, open('cotas')), rowAction('plug', t('Integrações'), displayName, open('integracoes'))] : nothing}
+      ${seesPlatform() ? rowAction('clipboard-list', t('Onboarding'), displayName, open('onboarding')) : nothing}
       ${
-        may
+        mayEdit
           ? rowAction(
               disabled ? 'user-check' : 'user-x',
               disabled ? t('Reativar') : t('Desativar'),
-              called,
+              displayName,
               () => adminToggleDisable(member, !disabled),
               disabled ? '' : 'ends',
             )

@@ -1,6 +1,6 @@
 import type { InviteEntry, MemberEntry } from '../../../common/console/people'
 import { ownState } from '../../kernel/state'
-import { bare } from '../../kernel/text'
+import { searchable } from '../../kernel/text'
 import { invites, members } from './lists'
 
 /** Which people the list shows. "todos" matches everybody. */
@@ -21,8 +21,8 @@ export const filterMembers = (
   { termo, papel, status }: typeof memberFilter,
   orgId: string | null,
 ): (InviteEntry | MemberEntry)[] => {
-  const wanted = bare(termo.trim())
-  const found = (...texts: string[]) => !wanted || texts.some(text => bare(text).includes(wanted))
+  const term = searchable(termo.trim())
+  const matches = (...texts: string[]) => !term || texts.some(text => searchable(text).includes(term))
   const hasRole = (role: string) => papel === 'todos' || role === papel
   return [
     ...codes.filter(
@@ -31,14 +31,14 @@ export const filterMembers = (
         status !== 'desativado' &&
         (!orgId || code.orgId === orgId) &&
         hasRole(code.role) &&
-        found(code.email!, code.code),
+        matches(code.email!, code.code),
     ),
     ...people.filter(
       one =>
         (!orgId || one.orgId === orgId || one.role === 'superadmin') &&
         hasRole(one.role) &&
         (status === 'todos' || one.disabled === (status === 'desativado')) &&
-        found(one.name, one.email, one.uid),
+        matches(one.name, one.email, one.uid),
     ),
   ]
 }

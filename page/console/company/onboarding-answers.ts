@@ -2,7 +2,7 @@ import type { MemberEntry } from '../../../common/console/people'
 import { fmtDateTime, t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 
-/** The onboarding's questions. Only earlier versions asked those with `offered` answers, instead of which people could type. */
+/** The onboarding's questions. Those with `offered` answers come from earlier versions, in which people could also type. */
 const QUESTIONS: [field: string, label: string, offered?: string[]][] = [
   ['role', 'Papel'],
   ['sector', 'Setor', ['Tecnologia', 'Educação', 'Agência Criativa', 'E-commerce', 'Setor Público', 'Saúde']],
@@ -29,14 +29,14 @@ const row = (label: unknown, text: unknown) => html`<div><dt>${label}</dt><dd>${
 /** A person's answers in the onboarding, and which parts of it they have completed. */
 export const onboardingAnswers = ({ onboarded, toured, touredAt, nickname, onboard }: MemberEntry) => {
   const yes = (is: boolean) => (is ? t('sim') : t('não'))
-  const told = QUESTIONS.flatMap(([field, label, offered]) => {
+  const answers = QUESTIONS.flatMap(([field, label, offered]) => {
     const text = answerText(onboard?.[field], offered)
     return text ? [row(t(label), text)] : []
   })
   return html`<dl class="answers lined">
       ${row(t('Concluiu o wizard'), [yes(onboarded), onboard?.at ? ` (${fmtDateTime(Number(onboard.at))})` : ''])}
       ${row(t('Fez o tour guiado'), [yes(toured), touredAt ? ` (${fmtDateTime(touredAt)})` : ''])}
-      ${nickname ? row(t('Apelido'), nickname) : ''} ${told}
+      ${nickname ? row(t('Apelido'), nickname) : ''} ${answers}
     </dl>
     ${onboard ? '' : html`<p>Nenhuma resposta gravada (o usuário pulou o onboarding).</p>`}`
 }

@@ -3,18 +3,18 @@ import { bound, option } from '../../kernel/fields'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { formButtons } from '../../kernel/work'
-import { organisations, seenOrganisations } from './lists'
+import { organisations, visibleOrganisations } from './lists'
 
 /** The organisations as options of a `select`. */
-export const organisationOptions = (now: string | null) => {
-  const all = seenOrganisations()
-  if (all.length) return all.map(({ orgId, name }) => option(now, orgId, name))
+export const organisationOptions = (selected: string | null) => {
+  const all = visibleOrganisations()
+  if (all.length) return all.map(({ orgId, name }) => option(selected, orgId, name))
   return html`<option value="">${organisations.value ? t('(crie uma empresa primeiro)') : t('Carregando...')}</option>`
 }
 
 /** Asks for one of the organisations. Null if the person cancels. */
-export const pickOrganisation = (title: string, now: string | null) => {
-  const chosen = { orgId: now }
+export const pickOrganisation = (title: string, selected: string | null) => {
+  const chosen = { orgId: selected }
   return openQuestion<string>(answer => ({
     title,
     look: 'asks',

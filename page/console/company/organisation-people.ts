@@ -5,18 +5,18 @@ import { wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { longRows } from '../../kernel/long-lists'
 import { html, nothing, redraw } from '../../kernel/markup'
-import { bare } from '../../kernel/text'
-import { members, placeOf } from './lists'
+import { searchable } from '../../kernel/text'
+import { members, organisationAndEmail } from './lists'
 import { adminSetRole, giveRole, mayChange } from './member-changes'
 import { memberName } from './members'
-import { who } from './person'
+import { nameCell } from './person'
 import { papelLabel, seesPlatform } from './role'
 
 /** The most accounts that a search shows. */
-const OFFERED = 6
+const MAX_FOUND = 6
 
 const person = (member: MemberEntry, note: string, beside: unknown = nothing) => html`<tr>
-  <td>${who(member.name || member.email || member.uid, memberName(member), note)}</td>
+  <td>${nameCell(member.name || member.email || member.uid, memberName(member), note)}</td>
   <td class="does">${beside}</td>
 </tr>`
 
@@ -24,28 +24,28 @@ const person = (member: MemberEntry, note: string, beside: unknown = nothing) =>
 export const organisationPeople = (orgId: string) => {
   const search = { wanted: '' }
 
-  const add = (role: Role, member: MemberEntry, label: string, short: string) => {
-    const take = async () => {
+  const add = (role: Role, member: MemberEntry, label: string, text: string) => {
+    const giveRoleHere = async () => {
       const { wanted } = search
       if ((await giveRole(member, role, orgId)) && search.wanted === wanted) search.wanted = ''
       redraw()
     }
-    return html`<button class="btn small" type="button" title=${label} aria-label=${label} @click=${take}>${short}</button>`
+    return html`<button class="btn small" type="button" title=${label} aria-label=${label} @click=${giveRoleHere}>${text}</button>`
   }
 
-  const offered = (all: MemberEntry[]) => {
-    const term = bare(search.wanted.trim())
+  const searchResults = (all: MemberEntry[]) => {
+    const term = searchable(search.wanted.trim())
     if (!term) return nothing
     const found = all.filter(
       ({ role, orgId: theirs, name, email }) =>
-        role !== 'superadmin' && theirs !== orgId && bare(`${name}\n${email}`).includes(term),
+        role !== 'superadmin' && theirs !== orgId && searchable(`${name}\n${email}`).includes(term),
     )
     if (!found.length) return html`<p class="muted">(nenhuma conta disponível)</p>`
     return html`<table class="console-table long-table people"><tbody>
-      ${found.slice(0, OFFERED).map(member =>
+      ${found.slice(0, MAX_FOUND).map(member =>
         person(
           member,
-          placeOf(member),
+          organisationAndEmail(member),
           html`${add('member', member, t('Adicionar como membro'), t('Membro'))}
             ${add('orgadmin', member, t('Adicionar como admin'), t('Admin'))}`,
         ),
@@ -53,7 +53,7 @@ export const organisationPeople = (orgId: string) => {
     </tbody></table>`
   }
 
-  const adding = (all: MemberEntry[]) => html`<div class="console-fields add-account">
+  const addAccountForm = (all: MemberEntry[]) => html`<div class="console-fields add-account">
     <label>
       <span>Adicionar uma conta que já existe</span>
       <input
@@ -65,10 +65,10 @@ export const organisationPeople = (orgId: string) => {
         ${bound(search, 'wanted')}
       />
     </label>
-    ${offered(all)}
+    ${searchResults(all)}
   </div>`
 
-  const belongs = (member: MemberEntry) =>
+  const memberRow = (member: MemberEntry) =>
     member.role === 'superadmin'
       ? person(member, t('suporte — em todas as empresas'))
       : person(
@@ -82,8 +82,8 @@ export const organisationPeople = (orgId: string) => {
   return () =>
     members.view(all => {
       const people = all.filter(one => one.orgId === orgId || one.role === 'superadmin')
-      return html`${seesPlatform() ? adding(all) : nothing}
-        <table class="console-table long-table people">${longRows(people, belongs)}</table>
+      return html`${seesPlatform() ? addAccountForm(all) : nothing}
+        <table class="console-table long-table people">${longRows(people, memberRow)}</table>
         ${people.length ? nothing : html`<p class="muted">Nenhum membro ainda.</p>`}
         <p>
           Para convidar alguém que ainda não tem conta, use a aba <b>Usuários → Convidar membro</b>, onde dá para mandar vários e-mails de uma vez.

@@ -1,29 +1,29 @@
 import './organisations.css'
 import { createOrganisation, type Organisation } from '../../../common/console/organisations'
-import { attempt } from '../../account/source'
-import { tell } from '../../kernel/dialog'
+import { runOrAlert } from '../../account/source'
+import { showAlert } from '../../kernel/dialog'
 import { icon, rowAction } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { openOrganisationApps } from '../system/task-apps'
-import { change } from './change'
-import { focusedOrganisation, organisations, seenOrganisations } from './lists'
+import { sendChange } from './change'
+import { focusedOrganisation, organisations, visibleOrganisations } from './lists'
 import { loadMembers } from './members'
 import { membersView } from './members-view'
 import { openOrganisation } from './organisation-panel'
 import { isOpen } from './panel'
-import { inParts } from './parts'
-import { who } from './person'
+import { nameCell } from './person'
 import { organisationChoice, profiles } from './profiles'
 import { seesPlatform } from './role'
+import { tabWithParts } from './tab-with-parts'
 import { longTable } from './table'
 import { consoleTabs } from './tabs'
 
 const adminCreateOrg = async (event: Event) => {
   const field = (event.currentTarget as HTMLFormElement).querySelector('input')!
   const name = field.value.trim()
-  if (!name) return tell(t('Digite o nome da empresa.'))
-  if (!(await attempt(() => change(createOrganisation, { name })))) return
+  if (!name) return showAlert(t('Digite o nome da empresa.'))
+  if (!(await runOrAlert(() => sendChange(createOrganisation, { name })))) return
   if (field.value.trim() === name) field.value = ''
   await organisations.load()
 }
@@ -33,23 +33,23 @@ const newOrganisation = () => html`<form class="wraps console-bar" @submit=${adm
   <button class="btn go">${icon('plus')}Criar empresa</button>
 </form>`
 
-const row = (one: Organisation) => {
-  const { orgId, name, members, adminUid } = one
+const row = (organisation: Organisation) => {
+  const { orgId, name, members, adminUid } = organisation
   return html`<tr class=${isOpen(orgId) ? 'on' : ''}>
-    <td>${who('', name, orgId, () => openOrganisation(one))}</td>
+    <td>${nameCell('', name, orgId, () => openOrganisation(organisation))}</td>
     <td class="count">${members} <span class="faint">membro(s)</span></td>
     <td class="status"><span class="state ${adminUid ? '' : 'waits'}">${adminUid ? t('com admin') : t('sem admin')}</span></td>
     <td class="tools"><span class="member-tools">
-      ${rowAction('users', t('Membros'), name, () => openOrganisation(one))}
-      ${seesPlatform() ? rowAction('gauge', t('Editar teto'), name, () => openOrganisation(one, 'teto')) : nothing}
-      ${rowAction('plug', t('Integrações'), name, () => openOrganisation(one, 'integracoes'))}
-      ${rowAction('network', t('Apps /task'), name, () => openOrganisationApps(one))}
+      ${rowAction('users', t('Membros'), name, () => openOrganisation(organisation))}
+      ${seesPlatform() ? rowAction('gauge', t('Editar teto'), name, () => openOrganisation(organisation, 'teto')) : nothing}
+      ${rowAction('plug', t('Integrações'), name, () => openOrganisation(organisation, 'integracoes'))}
+      ${rowAction('network', t('Apps /task'), name, () => openOrganisationApps(organisation))}
     </span></td>
   </tr>`
 }
 
 const listView = (bar: unknown) => {
-  const all = seenOrganisations()
+  const all = visibleOrganisations()
   return html`<header class="row console-head">
       <h2>Organização</h2>
       ${bar}
@@ -84,7 +84,7 @@ const peopleView = (bar: unknown) =>
           <p class="console-card console-empty">Nenhuma empresa ainda.</p>`
   })
 
-const parts = inParts('organisationPart', {
+const parts = tabWithParts('organisationPart', {
   empresas: { label: 'Empresas', enter: organisations.load, view: listView },
   usuarios: { label: 'Usuários', enter: () => Promise.all([organisations.load(), loadMembers()]), view: peopleView },
   perfis: profiles,

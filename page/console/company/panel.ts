@@ -1,5 +1,5 @@
 import './panel.css'
-import { attempt, type Source } from '../../account/source'
+import { runOrAlert, type Source } from '../../account/source'
 import { choiceBar } from '../../kernel/choices'
 import { iconButton, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
@@ -7,34 +7,34 @@ import { html, nothing, redraw } from '../../kernel/markup'
 import { ownState } from '../../kernel/state'
 
 /** The open panel beside a list, with one of its records. */
-interface Open {
+interface OpenPanel {
   /** The record's id, by which its row is marked. */
   of: string
   view: () => unknown
 }
 
-export const beside = ownState('consolePanel', () => ({ now: null as Open | null }))
+export const sidePanel = ownState('consolePanel', () => ({ now: null as OpenPanel | null }))
 
 let opener: Element | null = null
 
 /** Opens a panel for the record with this id, in place of any other panel. */
 export const openPanel = (id: string, view: () => unknown) => {
   const panel = { of: id, view }
-  if (!beside.now) opener = document.activeElement
-  beside.now = panel
+  if (!sidePanel.now) opener = document.activeElement
+  sidePanel.now = panel
   redraw(() => document.querySelector<HTMLElement>('.console-panel')?.focus())
   return panel
 }
 
 export const closePanel = () => {
-  if (!beside.now) return
-  beside.now = null
+  if (!sidePanel.now) return
+  sidePanel.now = null
   redraw(() => opener instanceof HTMLElement && opener.focus())
 }
 
-export const isOpen = (id: string) => beside.now?.of === id
+export const isOpen = (id: string) => sidePanel.now?.of === id
 
-interface Parts {
+interface PanelContent {
   /** Shows before the title. */
   badge?: unknown
   title: unknown
@@ -47,7 +47,7 @@ interface Parts {
 }
 
 /** The layout of a panel. */
-export const panelView = ({ badge, title, note, head, body, foot, submit }: Parts) => html`<form
+export const panelView = ({ badge, title, note, head, body, foot, submit }: PanelContent) => html`<form
   class="console-panel"
   tabindex="-1"
   @submit=${async (event: Event) => {
@@ -93,7 +93,7 @@ interface OpenRecord<T> {
     one: T,
     tab: string,
     show: (tab: string) => void,
-  ) => Pick<Parts, 'badge' | 'note' | 'foot'> & { name: unknown; parts: Record<string, RecordPart | false> }
+  ) => Pick<PanelContent, 'badge' | 'note' | 'foot'> & { name: unknown; parts: Record<string, RecordPart | false> }
 }
 
 /** Opens the panel of a record, with tabs. It is empty once the record is no longer in the list. */
@@ -107,23 +107,23 @@ export const openRecord = <T>({ list, id, isThis, limits, tab, view }: OpenRecor
   const panel = openPanel(id, () => {
     const record = list.value?.find(isThis)
     if (!record) return undefined
-    const { name, parts, foot, ...rest } = view(record, tab, show)
-    const all = Object.entries(parts).filter((part): part is [string, RecordPart] => !!part[1])
-    const { title, body, yes, save, foot: own } = (all.find(([name]) => name === tab) ?? all[0])[1]
+    const { name, parts, foot, ...layout } = view(record, tab, show)
+    const tabs = Object.entries(parts).filter((part): part is [string, RecordPart] => !!part[1])
+    const { title, body, yes, save, foot: extraButton } = (tabs.find(([name]) => name === tab) ?? tabs[0])[1]
     return panelView({
-      ...rest,
+      ...layout,
       title: html`${title} ${name}`,
       head:
-        all.length > 1
-          ? choiceBar(Object.fromEntries(all.map(([name, { label }]) => [name, label])), tab, show)
+        tabs.length > 1
+          ? choiceBar(Object.fromEntries(tabs.map(([name, { label }]) => [name, label])), tab, show)
           : nothing,
       body,
-      foot: html`${yes ? html`<button class="btn go" ?disabled=${!limits.value}>${yes}</button>` : own || nothing}
-        ${wordButton(yes ? t('Cancelar') : t('Fechar'), closePanel, `quiet ${own ? 'spare' : ''}`)}
+      foot: html`${yes ? html`<button class="btn go" ?disabled=${!limits.value}>${yes}</button>` : extraButton || nothing}
+        ${wordButton(yes ? t('Cancelar') : t('Fechar'), closePanel, `quiet ${extraButton ? 'spare' : ''}`)}
         ${foot || nothing}`,
       async submit() {
         if (!save) return
-        if ((await attempt(save)) && beside.now === panel) closePanel()
+        if ((await runOrAlert(save)) && sidePanel.now === panel) closePanel()
         await list.load()
       },
     })

@@ -2,12 +2,12 @@ import { t } from '../../kernel/language'
 import { state } from '../../kernel/state'
 import { loadMembers } from './members'
 import { membersView } from './members-view'
-import { inParts } from './parts'
 import { profiles } from './profiles'
 import { seesPlatform } from './role'
+import { tabWithParts } from './tab-with-parts'
 import { type ConsolePart, consoleTabs, platformParts } from './tabs'
 
-const whose = () =>
+const peopleDescription = () =>
   seesPlatform()
     ? t('Todos os usuários da plataforma.')
     : t('Sua empresa. O suporte da plataforma aparece aqui e não pode ser removido.')
@@ -16,11 +16,11 @@ const people: ConsolePart = {
   name: 'usuarios',
   label: 'Usuários',
   icon: 'users',
-  ...inParts('peoplePart', {
+  ...tabWithParts('peoplePart', {
     lista: {
       label: 'Lista de usuários',
       enter: loadMembers,
-      view: bar => membersView(state.viewAs?.orgId ?? null, whose(), bar),
+      view: bar => membersView(state.viewAs?.orgId ?? null, peopleDescription(), bar),
     },
     perfis: profiles,
   }),

@@ -19,7 +19,7 @@ export const avatarIniciais = (who: string) => {
 }
 
 /** The first cell of a row: a person with a badge, or a record without one (''). A click runs `open`. */
-export const who = (badge: string, name: string, note?: string, open?: () => unknown) => {
+export const nameCell = (badge: string, name: string, note?: string, open?: () => unknown) => {
   const text = html`${badge && avatarIniciais(badge)}<span><b class="cut">${name}</b><small class="cut">${note}</small></span>`
   return open
     ? html`<button class="row member" @click=${open}>${text}</button>`
@@ -33,8 +33,8 @@ export const ROLE_COLORS: Record<string, string> = {
   domestic: '#7d7f99',
 }
 
-export const roleOptions = (roles: readonly Role[], now: string) =>
-  roles.map(role => option(now, role, papelLabel(role)))
+export const roleOptions = (roles: readonly Role[], selected: string) =>
+  roles.map(role => option(selected, role, papelLabel(role)))
 
 export const tagPapel = (role: string) =>
   html`<span class="chip role-tag" style="--role: ${ROLE_COLORS[role] ?? ROLE_COLORS.domestic}">${papelLabel(role)}</span>`

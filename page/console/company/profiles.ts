@@ -1,18 +1,18 @@
 import './profiles.css'
 import type { Grants, Switches } from '../../../common/access'
+import { applyChanges, changedFields } from '../../../common/concurrent-edits'
 import { type RoleProfiles, saveRoleProfile } from '../../../common/console/organisations'
 import type { Role } from '../../../common/invites'
-import { changed, changedIn } from '../../../common/saved'
 import { bound } from '../../kernel/fields'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { ownState } from '../../kernel/state'
-import { change } from './change'
-import { editedAs, savingLine } from './edited'
-import { chosen, focusedOrganisation, limitsOf, organisations, seenOrganisations } from './lists'
+import { sendChange } from './change'
+import { chosenOrganisation, focusedOrganisation, limitsOf, organisations, visibleOrganisations } from './lists'
 import { organisationOptions } from './organisation-choice'
 import { quotaForm } from './quotas'
+import { lastingEdit, savingLine } from './record-edit'
 import { papelLabel, seesPlatform } from './role'
 import { exceptionsForm } from './switches'
 
@@ -30,27 +30,27 @@ const loadProfiles = async () => {
 const profileForm = (orgId: string, all: RoleProfiles) => {
   const { role } = open
   const limits = limitsOf(orgId)
-  const profile = editedAs<{ grants: Grants; features: Switches }>(`${orgId}/${role}`)
+  const profile = lastingEdit<{ grants: Grants; features: Switches }>(`${orgId}/${role}`)
   const stored = ({ roleGrants, roleFeatures }: RoleProfiles) => ({
     grants: roleGrants[role] ?? {},
     features: roleFeatures[role] ?? {},
   })
-  const { grants, features } = profile.over(stored(all))
+  const { grants, features } = profile.fieldsFor(stored(all))
   const save = () =>
     profile.work.run(async () => {
       const { before } = profile
       const sent = structuredClone(profile.now)
       // Another admin may have changed an integration since the form was opened.
       await limits.load()
-      await change(saveRoleProfile, {
+      await sendChange(saveRoleProfile, {
         orgId,
         role,
-        grants: changed(before.grants, sent.grants),
-        features: changedIn(limits.value?.roleFeatures[role] ?? {}, before.features, sent.features),
+        grants: changedFields(before.grants, sent.grants),
+        features: applyChanges(limits.value?.roleFeatures[role] ?? {}, before.features, sent.features),
       })
       // Loads what was really saved: the organisation's ceiling may have lowered it.
       await limits.load()
-      profile.settle(sent, limits.failure ? sent : stored(limits.value!))
+      profile.markSaved(sent, limits.failure ? sent : stored(limits.value!))
       return { text: t('Perfil salvo.'), look: 'says-good' }
     })
   return html`<form class="role-profile" @submit=${save} @change=${profile.work.forget}>
@@ -72,9 +72,9 @@ const profileForm = (orgId: string, all: RoleProfiles) => {
 
 /** Lets a SuperAdmin choose among several organisations. Nothing for everybody else. */
 export const organisationChoice = (choose: () => unknown) => {
-  const all = seenOrganisations()
+  const all = visibleOrganisations()
   if (!seesPlatform() || all.length < 2) return nothing
-  return html`<select class="field" aria-label="Empresa" ${bound(chosen, 'orgId', choose)}>
+  return html`<select class="field" aria-label="Empresa" ${bound(chosenOrganisation, 'orgId', choose)}>
     ${organisationOptions(focusedOrganisation())}
   </select>`
 }

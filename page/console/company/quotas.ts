@@ -1,17 +1,17 @@
 import './quotas.css'
 import type { Grant, Grants } from '../../../common/access'
 import type { ModelProvider } from '../../../common/models'
-import { bound, tick } from '../../kernel/fields'
+import { bound, checkbox } from '../../kernel/fields'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 
 /** An API that quotas can be set for. */
 export type QuotaApi = Pick<ModelProvider, 'id' | 'label' | 'kind'>
 
-const OPEN: Grant = { enabled: true, dailyMessages: 0, dailyTokens: 0, dailyImages: 0 }
-const LARGEST = 1e12
+const UNLIMITED: Grant = { enabled: true, dailyMessages: 0, dailyTokens: 0, dailyImages: 0 }
+const MAX_QUOTA = 1e12
 
-const wholeNumber = (typed: unknown) => Math.min(Math.max(Math.trunc(Number(typed)) || 0, 0), LARGEST)
+const wholeNumber = (typed: unknown) => Math.min(Math.max(Math.trunc(Number(typed)) || 0, 0), MAX_QUOTA)
 
 /**
  * A form for quotas, with a row for each text API and one for the pictures of all APIs. Changes go into `grants` at once. A row
@@ -23,20 +23,20 @@ export const quotaForm = (grants: Grants, apis: QuotaApi[], below: Grants = {}) 
     label: unknown,
     amounts: ['dailyMessages' | 'dailyTokens' | 'dailyImages', unit: string][],
   ) => {
-    const now: Grant = { ...OPEN, ...(grants[id] ?? below[id]) }
-    const take = () => {
-      grants[id] = now
+    const quota: Grant = { ...UNLIMITED, ...(grants[id] ?? below[id]) }
+    const storeQuota = () => {
+      grants[id] = quota
     }
     return html`<div class="quota" role="group" aria-labelledby=${`quota-${id}`}>
-      ${tick(bound(now, 'enabled', take), html`<span class="cut" id=${`quota-${id}`}>${label}</span>`)}
+      ${checkbox(bound(quota, 'enabled', storeQuota), html`<span class="cut" id=${`quota-${id}`}>${label}</span>`)}
       ${amounts.map(
-        ([what, unit]) => html`<label class="fine row amount" title="0 = ilimitado">
+        ([field, unit]) => html`<label class="fine row amount" title="0 = ilimitado">
           <input
             type="number"
             min="0"
-            ${bound(now, what, () => {
-              now[what] = wholeNumber(now[what])
-              take()
+            ${bound(quota, field, () => {
+              quota[field] = wholeNumber(quota[field])
+              storeQuota()
             })}
             @change=${() => redraw()}
           />

@@ -20,7 +20,7 @@ accountState(() => ({ viewAs: null }))
 export const shownRole = () => (state.viewAs?.role ?? state.adminRole) as Role | ''
 export const seesPlatform = () => shownRole() === 'superadmin'
 /** Whether a record shows. As somebody in an organisation, a SuperAdmin only sees the records of that one. */
-export const isSeen = ({ orgId }: { orgId?: string | null }) => !state.viewAs || orgId === state.viewAs.orgId
+export const isVisible = ({ orgId }: { orgId?: string | null }) => !state.viewAs || orgId === state.viewAs.orgId
 export const mayOpenConsole = () => ['superadmin', 'orgadmin'].includes(shownRole())
 
 /** The `Scope` of a request: what a SuperAdmin views or has chosen. Organisations' admins leave it out. */

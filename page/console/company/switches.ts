@@ -1,6 +1,6 @@
 import './switches.css'
 import type { Switches } from '../../../common/access'
-import { bound, option, tick } from '../../kernel/fields'
+import { bound, checkbox, option } from '../../kernel/fields'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
@@ -12,18 +12,18 @@ export interface Integration {
 }
 
 /** Binds a checkbox to an integration: ticked means allowed. Changes go into `switches` at once. */
-export const switchBox = (switches: Switches, id: string, then?: () => unknown) => {
+export const switchBox = (switches: Switches, id: string, onChange?: () => unknown) => {
   const all = switches as Record<string, boolean | undefined>
   const now = { allowed: all[id] !== false }
   return bound(now, 'allowed', () => {
     all[id] = now.allowed
-    then?.()
+    onChange?.()
   })
 }
 
 /** A checkbox for each integration. */
 export const switchesForm = (switches: Switches, integrations: Integration[]) => html`<div class="switches">
-  ${integrations.map(({ id, label }) => tick(switchBox(switches, id), t(label)))}
+  ${integrations.map(({ id, label }) => checkbox(switchBox(switches, id), t(label)))}
   ${integrations.length ? '' : html`<p class="muted">Nenhuma integração disponível.</p>`}
   <p class="console-note">
     Marcada = liberada. Desmarque para bloquear esta integração para este alvo. Novas integrações (busca extra, /task, LLMs futuras) aparecem aqui automaticamente.

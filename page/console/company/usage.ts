@@ -1,7 +1,7 @@
 import './usage.css'
 import type { UserUsage } from '../../../common/console/people'
 import { OWN_APIS } from '../../../common/console/platform'
-import { inLocale, t } from '../../kernel/language'
+import { cachedPerLocale, t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import type { QuotaApi } from './quotas'
 import { fmtNum } from './role'
@@ -10,7 +10,7 @@ import { fmtNum } from './role'
 export const apiName = (id: string, names: Record<string, string>) =>
   id === OWN_APIS ? t('APIs das próprias pessoas') : (names[id] ?? id)
 
-const clock = inLocale(locale => new Intl.DateTimeFormat(locale, { hour: '2-digit', minute: '2-digit' }))
+const clock = cachedPerLocale(locale => new Intl.DateTimeFormat(locale, { hour: '2-digit', minute: '2-digit' }))
 
 /** Says when a day ends in the statistics: midnight UTC, in the reader's own time zone. */
 export const dayEnds = () =>

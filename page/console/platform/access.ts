@@ -1,50 +1,50 @@
 import './access.css'
 import type { Switches } from '../../../common/access'
 import { readRoleFeatures, readSettings, saveRoleFeatures, saveSettings } from '../../../common/console/platform'
-import { ask } from '../../account/ask'
-import { attempt, newSource, type Source } from '../../account/source'
+import { callService } from '../../account/call-service'
+import { newSource, runOrAlert, type Source } from '../../account/source'
 import { bound } from '../../kernel/fields'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
-import { change } from '../company/change'
-import { type Edited, editedAs, savingLine } from '../company/edited'
+import { sendChange } from '../company/change'
+import { lastingEdit, type RecordEdit, savingLine } from '../company/record-edit'
 import { switchBox } from '../company/switches'
 import { platformParts } from '../company/tabs'
 
-const roles = newSource('role-features', () => ask(readRoleFeatures, {}))
-const limits = newSource('limits', () => ask(readSettings, {}))
+const roles = newSource('role-features', () => callService(readRoleFeatures, {}))
+const limits = newSource('limits', () => callService(readSettings, {}))
 
 /** Saves a form, loads what is stored now, and shows `done` beside the button. */
 const save = <T extends object>(
   { load }: Source<unknown>,
-  form: Edited<T>,
+  form: RecordEdit<T>,
   done: string,
   send: (sent: T) => Promise<unknown>,
 ) =>
   form.work.run(async () => {
     const sent = structuredClone(form.now)
-    if (!(await attempt(() => send(sent)))) return undefined
-    form.settle(sent)
+    if (!(await runOrAlert(() => send(sent)))) return undefined
+    form.markSaved(sent)
     await load()
     return { text: done, look: 'says-good' }
   })
 
-const foot = (form: Edited<object>, label: string) => html`
-  <button class="btn ${form.isTyped ? 'go' : ''}" ?disabled=${form.work.busy}>${label}</button> ${savingLine(form)}`
+const foot = (form: RecordEdit<object>, label: string) => html`
+  <button class="btn ${form.hasChanges ? 'go' : ''}" ?disabled=${form.work.busy}>${label}</button> ${savingLine(form)}`
 
 const COLUMNS = { member: 'Membro', domestic: 'Doméstico', orgadmin: 'Admin empresa' }
 type Column = keyof typeof COLUMNS
 const columns = Object.entries(COLUMNS) as [Column, string][]
 
 const defaults = ({ roleFeatures, features }: NonNullable<typeof roles.value>) => {
-  const form = editedAs<Record<Column, Switches>>('role-features')
-  const all = form.over({ member: {}, domestic: {}, orgadmin: {}, ...roleFeatures })
+  const form = lastingEdit<Record<Column, Switches>>('role-features')
+  const matrix = form.fieldsFor({ member: {}, domestic: {}, orgadmin: {}, ...roleFeatures })
   const submit = () =>
     save(roles, form, t('✓ Salvo.'), async sent => {
       for (const [role] of columns) {
         const switches: Record<string, boolean | undefined> = sent[role]
         const complete = features.map(({ id }) => [id, switches[id] !== false])
-        await change(saveRoleFeatures, { role, features: Object.fromEntries(complete) })
+        await sendChange(saveRoleFeatures, { role, features: Object.fromEntries(complete) })
       }
     })
   return html`<form class="console-card" @submit=${submit}>
@@ -56,7 +56,7 @@ const defaults = ({ roleFeatures, features }: NonNullable<typeof roles.value>) =
             <td>${t(label)}</td>
             ${columns.map(
               ([role, column]) => html`<td><label>
-                <input type="checkbox" id="role_${role}_${id}" aria-label="${t(label)} — ${t(column)}" ${switchBox(all[role], id, form.work.forget)} />
+                <input type="checkbox" id="role_${role}_${id}" aria-label="${t(label)} — ${t(column)}" ${switchBox(matrix[role], id, form.work.forget)} />
               </label></td>`,
             )}
           </tr>`,
@@ -68,12 +68,12 @@ const defaults = ({ roleFeatures, features }: NonNullable<typeof roles.value>) =
 }
 
 const dailyLimit = ({ dailyMessages }: NonNullable<typeof limits.value>) => {
-  const form = editedAs<{ typed: string }>('limits')
+  const form = lastingEdit<{ typed: string }>('limits')
   const submit = () =>
     save(limits, form, t('✓ Limite salvo. Vale a partir de agora.'), async sent => {
       const dailyMessages = Number.parseInt(sent.typed, 10)
       if (!(dailyMessages >= 1)) throw new Error(t('Valor inválido.'))
-      await change(saveSettings, { dailyMessages })
+      await sendChange(saveSettings, { dailyMessages })
     })
   return html`<form class="console-card daily-limit" novalidate @submit=${submit}>
     <p>
@@ -88,7 +88,7 @@ const dailyLimit = ({ dailyMessages }: NonNullable<typeof limits.value>) => {
         type="number"
         min="1"
         max="100000"
-        ${bound(form.over({ typed: String(dailyMessages) }), 'typed', form.work.forget)}
+        ${bound(form.fieldsFor({ typed: String(dailyMessages) }), 'typed', form.work.forget)}
       />
       ${foot(form, t('Salvar'))}
     </div>

@@ -1,13 +1,13 @@
 import './bugs.css'
 import { newSource } from '../../account/source'
-import { openDialog, sure } from '../../kernel/dialog'
+import { askConfirmation, openDialog } from '../../kernel/dialog'
 import { icon, rowAction, wordButton } from '../../kernel/icon'
 import { fmtDateTime, t } from '../../kernel/language'
 import { whenNear } from '../../kernel/long-lists'
 import { html, redraw } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
+import { coopToast } from '../../kernel/toast'
 import { platformParts } from '../company/tabs'
-import { type Bug, readBugs, readPicture, removeBug, writeStatus } from './bugs-read'
+import { type Bug, readBugs, readPicture, removeBug, writeStatus } from './bug-reports'
 
 const bugs = newSource('bugs', readBugs)
 
@@ -20,8 +20,8 @@ const bugVerImagem = (img: string) => {
 }
 
 const picture = (id: string) => {
-  const { value: img, failure, load, need } = newSource(`bug/${id}`, () => readPicture(id))
-  need()
+  const { value: img, failure, load, loadOnce } = newSource(`bug/${id}`, () => readPicture(id))
+  loadOnce()
   if (img) return html`<button title="Ver imagem" @click=${() => bugVerImagem(img)}><img src=${img} alt="" /></button>`
   return failure ? wordButton(t('Tentar novamente'), load, 'small quiet') : ''
 }
@@ -38,7 +38,7 @@ const change = async (work: Promise<unknown>, undo = () => {}) => {
   await bugs.load()
 }
 
-const settle = async (bug: Bug) => {
+const toggleStatus = async (bug: Bug) => {
   const { id, status: before } = bug
   bug.status = before === 'aberto' ? 'resolvido' : 'aberto'
   redraw()
@@ -46,7 +46,7 @@ const settle = async (bug: Bug) => {
 }
 
 const remove = async ({ id }: Bug) => {
-  if (await sure(t('Excluir este relatório de erro?'), t('Excluir'), true)) await change(removeBug(id))
+  if (await askConfirmation(t('Excluir este relatório de erro?'), t('Excluir'), true)) await change(removeBug(id))
 }
 
 const card = (bug: Bug) => {
@@ -58,7 +58,7 @@ const card = (bug: Bug) => {
       <strong class="cut">${who}</strong>
       <span class="chip ${isOpen ? 'open' : ''}">${isOpen ? t('Aberto') : t('Resolvido')}</span>
       <small>${ts ? fmtDateTime(ts) : '—'}${lang ? ` · ${lang.toUpperCase()}` : ''}</small>
-      ${rowAction(isOpen ? 'check' : 'rotate-ccw', isOpen ? t('Resolver') : t('Reabrir'), who, () => settle(bug))}
+      ${rowAction(isOpen ? 'check' : 'rotate-ccw', isOpen ? t('Resolver') : t('Reabrir'), who, () => toggleStatus(bug))}
       ${rowAction('trash-2', t('Excluir'), who, () => remove(bug), 'ends')}
     </div>
     <div class="bug-told">

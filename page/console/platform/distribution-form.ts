@@ -4,11 +4,11 @@ import { bound } from '../../kernel/fields'
 import { icon, iconButton, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
-import type { Fields } from './distributed'
+import type { ServerFields } from './distributed-servers'
 import { mcpAdmCancelarEd, mcpAdmSalvar, type ServerForm } from './distribution'
 
 /** Portuguese; translated when shown. */
-const FIELDS: { name: keyof Fields; label: string; help: string; example?: string }[] = [
+const FIELDS: { name: keyof ServerFields; label: string; help: string; example?: string }[] = [
   {
     name: 'nome',
     label: 'Nome',

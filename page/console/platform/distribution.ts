@@ -1,15 +1,15 @@
 import { readDistribution, saveDistribution } from '../../../common/console/platform'
-import { newLine } from '../../../common/line'
 import type { DistributedServer } from '../../../common/mcp/servers'
-import { ask } from '../../account/ask'
-import { amongAnswers, newSource } from '../../account/source'
+import { newQueue } from '../../../common/queue'
+import { callService } from '../../account/call-service'
+import { newSource, stateWithAnswers } from '../../account/source'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
+import { coopToast } from '../../kernel/toast'
 import { mcpParseJsonConfig } from '../../mcp/servers/recipe'
-import { change } from '../company/change'
+import { sendChange } from '../company/change'
 import { seesPlatform, viewedScope } from '../company/role'
-import { type Fields, fieldsOf, placed, serverOf, withRecipe } from './distributed'
+import { fieldsOf, type ServerFields, serverOf, withRecipe, withServer } from './distributed-servers'
 
 /** Who gets a server: everybody, or the people of one organisation. */
 export type Scope = 'global' | 'org'
@@ -23,14 +23,14 @@ export interface ServerForm {
   server?: DistributedServer
   mode: 'json' | 'campos'
   recipe: string
-  fields: Fields
+  fields: ServerFields
   /** Fields whose explanation shows. */
   explained: Set<string>
   isSaving?: boolean
 }
 
-export const chosen = () =>
-  amongAnswers('distributing', () => ({
+export const distributionState = () =>
+  stateWithAnswers('distributing', () => ({
     /** The organisation that a SuperAdmin chose; empty for their own. */
     orgId: '',
     form: null as ServerForm | null,
@@ -38,46 +38,48 @@ export const chosen = () =>
     scope: 'global' as Scope,
   }))
 
-export const distribution = newSource('distribution', () => ask(readDistribution, viewedScope(chosen().orgId)))
+export const distribution = newSource('distribution', () =>
+  callService(readDistribution, viewedScope(distributionState().orgId)),
+)
 
-const NEW: Fields = { nome: '', descricao: '', url: '', command: '', args: '', env: '' }
+const EMPTY_FIELDS: ServerFields = { nome: '', descricao: '', url: '', command: '', args: '', env: '' }
 
 export const mcpAdmEditar = (scope: Scope, server?: DistributedServer) => {
-  chosen().form = {
+  distributionState().form = {
     scope,
     server,
     mode: server ? 'campos' : 'json',
     recipe: '',
-    fields: server ? fieldsOf(server) : { ...NEW },
+    fields: server ? fieldsOf(server) : { ...EMPTY_FIELDS },
     explained: new Set(),
   }
   redraw(() => document.querySelector<HTMLElement>('.server-form :is(textarea, input)')?.focus())
 }
 
 export const mcpAdmCancelarEd = () => {
-  chosen().form = null
+  distributionState().form = null
   redraw()
 }
 
 export const mcpAdmTrocarOrg = () => {
-  const now = chosen()
-  now.form = null
+  const distributing = distributionState()
+  distributing.form = null
   // Set before the response arrives: a server that is added meanwhile has to go to the organisation just chosen.
-  distribution.value = { ...distribution.value!, orgId: now.orgId || null, org: [] }
+  distribution.value = { ...distribution.value!, orgId: distributing.orgId || null, org: [] }
   return distribution.load()
 }
 
 /** Runs changes one after the other, each on the latest list: an earlier click or another window may have changed it. */
-const inOrder = newLine()
+const inQueue = newQueue()
 
 /** Changes the list of distributed servers, and resolves to whether that worked. */
-export const mcpAdmGravar = (scope: Scope, changed: Change): Promise<boolean> => {
+export const mcpAdmGravar = (scope: Scope, change: Change): Promise<boolean> => {
   const { orgId } = distribution.value!
-  const place = scope === 'org' && orgId ? { orgId } : {}
-  return inOrder(async () => {
+  const target = scope === 'org' && orgId ? { orgId } : {}
+  return inQueue(async () => {
     try {
-      const { [scope]: now } = await ask(readDistribution, place)
-      await change(saveDistribution, { scope, ...place, servers: changed(now) })
+      const { [scope]: current } = await callService(readDistribution, target)
+      await sendChange(saveDistribution, { scope, ...target, servers: change(current) })
       // Another organisation's list may show by now.
       await distribution.load()
       coopToast(t('Distribuição MCP salva.'))
@@ -100,26 +102,26 @@ const changeOf = ({ mode, recipe, fields, server }: ServerForm): Change => {
     // Of two servers with the same name, people would only get the first.
     const isTaken = next.nome !== server?.nome && list.some(({ nome }) => nome === next.nome)
     if (isTaken) throw new Error(t('já existe um servidor com este nome'))
-    return placed(list, next, server)
+    return withServer(list, next, server)
   }
 }
 
 export const mcpAdmSalvar = async (form: ServerForm) => {
-  let changed: Change
+  let change: Change
   try {
-    changed = changeOf(form)
+    change = changeOf(form)
   } catch (error) {
     const { message } = error as Error
     return coopToast(form.mode === 'json' ? `MCP: ${message}` : message)
   }
-  const now = chosen()
+  const distributing = distributionState()
   form.isSaving = true
   redraw()
-  const isDone = await mcpAdmGravar(form.scope, changed)
+  const isDone = await mcpAdmGravar(form.scope, change)
   form.isSaving = false
-  if (isDone && now.form === form) now.form = null
+  if (isDone && distributing.form === form) distributing.form = null
   redraw()
 }
 
 /** Who gets recommended servers. From an organisation's admin, only its own people do. */
-export const mcpAdmCatEscopoEfetivo = (): Scope => (seesPlatform() ? chosen().scope : 'org')
+export const mcpAdmCatEscopoEfetivo = (): Scope => (seesPlatform() ? distributionState().scope : 'org')

@@ -1,41 +1,41 @@
 import { type KnowledgeDocument, updateDocument } from '../../../common/knowledge'
-import { attempt } from '../../account/source'
+import { runOrAlert } from '../../account/source'
 import { openDialog } from '../../kernel/dialog'
 import { icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
-import { newWork } from '../../kernel/work'
+import { newTaskRunner } from '../../kernel/work'
 import { loadBase } from '../../knowledge/bases'
-import { type Analysis, analysisView, findAnalysis } from '../../knowledge/viewer'
-import { change } from '../company/change'
-import { saveOver } from '../company/saving'
+import { type AnalysisText, analysisView, findAnalysis } from '../../knowledge/viewer'
+import { sendChange } from '../company/change'
+import { saveMerged } from '../company/save-merged'
 
 /** Opens a dialog with the analysis of a document, which people can edit if they may change the document. */
 export const akbOpenDoc = async (projectId: string, doc: KnowledgeDocument, edit = false) => {
   const base = { scope: 'project', projectId } as const
-  let analysis: Analysis | undefined
-  let isWriting = false
-  const work = newWork()
+  let analysis: AnalysisText | undefined
+  let isEditing = false
+  const work = newTaskRunner()
 
-  const write = () => {
-    isWriting = true
+  const startEditing = () => {
+    isEditing = true
     redraw(() => document.getElementById('akbDocEdit')?.focus())
   }
   const save = (event: Event) => {
     const field = (event.currentTarget as Element).querySelector('textarea')!
     const md = field.value
     return work.run(async () => {
-      await attempt(async () => {
+      await runOrAlert(async () => {
         if (!md.trim()) throw new Error(t('O conteúdo .md não pode ficar vazio.'))
-        const saved = await saveOver(
+        const saved = await saveMerged(
           { md: analysis?.md ?? '' },
           { md },
-          (text, from) => change(updateDocument, { ...base, ...text, docKey: doc.key, from }),
+          (text, from) => sendChange(updateDocument, { ...base, ...text, docKey: doc.key, from }),
           theirs => theirs.md,
         )
         if (!saved) return
         analysis = { ...analysis, ...saved }
-        isWriting = field.value !== md
+        isEditing = field.value !== md
         void loadBase(base)
       })
     })
@@ -45,7 +45,7 @@ export const akbOpenDoc = async (projectId: string, doc: KnowledgeDocument, edit
     title: doc.name,
     look: 'wide org-document',
     body: () =>
-      isWriting
+      isEditing
         ? html`<form id="akbDoc" @submit=${save}>
             <textarea class="field" id="akbDocEdit" aria-label=${doc.name} .defaultValue=${analysis?.md ?? ''}></textarea>
           </form>`
@@ -53,12 +53,14 @@ export const akbOpenDoc = async (projectId: string, doc: KnowledgeDocument, edit
     footer: () => html`
       ${wordButton(t('Fechar'), () => leave())}
       ${
-        isWriting
+        isEditing
           ? html`<button class="btn go" form="akbDoc" ?disabled=${work.busy}>${icon('save')}Salvar</button>`
-          : wordButton(t('Editar'), write, '', 'pen', { disabled: !doc.canChange || !analysis || !!analysis.failure })
+          : wordButton(t('Editar'), startEditing, '', 'pen', {
+              disabled: !doc.canChange || !analysis || !!analysis.failure,
+            })
       }`,
   })
   analysis = await findAnalysis(base, doc)
-  if (edit && !analysis.failure) write()
+  if (edit && !analysis.failure) startEditing()
   redraw()
 }

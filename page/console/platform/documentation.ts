@@ -2,7 +2,7 @@ import './documentation.css'
 import letters from '@fontsource-variable/inter/index.css?inline'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { readDocumentation } from '../../../common/console/platform'
-import { fetchRoute, refusalText } from '../../account/ask'
+import { fetchRoute, refusalText } from '../../account/call-service'
 import { newSource } from '../../account/source'
 import { previewFrame } from '../../chat/preview'
 import { spinner } from '../../kernel/icon'
@@ -15,7 +15,7 @@ import { platformParts } from '../company/tabs'
  * Prepares a page for the frame: as dark as the program, without scripts, and with links that open in new tabs. Browsers treat
  * what is put before the page's own `<html>` as a part of it.
  */
-const framed = (page: string) =>
+const preparePage = (page: string) =>
   `<!doctype html><html class="${state.look.dark ? 'dark' : ''}">
   <meta http-equiv="Content-Security-Policy" content="script-src 'none'">
   <style>${letters}</style>
@@ -38,7 +38,7 @@ platformParts.add({
   enter: documentation.load,
   view: () =>
     documentation.view(text => {
-      const page = framed(text)
+      const page = preparePage(text)
       // Once the page has loaded, it covers this line.
       return html`<div class="console-card documentation">
         <p class="row console-wait" aria-hidden="true">${spinner()} Carregando...</p>

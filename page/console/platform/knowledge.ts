@@ -1,32 +1,37 @@
 import './knowledge.css'
 import { type KnowledgeSummary, knowledgeSummary } from '../../../common/console/platform'
-import { ask } from '../../account/ask'
-import { attempt, newSource } from '../../account/source'
+import { callService } from '../../account/call-service'
+import { newSource, runOrAlert } from '../../account/source'
 import { icon, rowAction, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import { clearBase, deleteBase, knowledgeCreateBase, renameBase } from '../../knowledge/project-actions'
 import { loadProjects, projectById } from '../../knowledge/projects'
-import { refuseWhileLooking } from '../company/change'
+import { refuseWhileViewingAs } from '../company/change'
 import { organisationName, organisations } from '../company/lists'
-import { fmtNum, isSeen, seesPlatform } from '../company/role'
+import { fmtNum, isVisible, seesPlatform } from '../company/role'
 import { consoleTabs } from '../company/tabs'
-import { adminKnowledgeManage, organisationBase, sharesBases, shortDate } from './organisation-base'
+import { adminKnowledgeManage, hasSharedBases, organisationBase, shortDate } from './organisation-base'
 
-const summary = newSource('knowledge', () => ask(knowledgeSummary, {}).then(({ projects }) => projects))
+const summary = newSource('knowledge', () => callService(knowledgeSummary, {}).then(({ projects }) => projects))
 
 /** A click handler that changes a project, and then loads the summary again. */
-const acting =
+const changeThenReload =
   <About extends unknown[]>(work: (...about: About) => Promise<unknown>, ...about: About) =>
   async () => {
-    if (!(await attempt(async () => refuseWhileLooking()))) return
+    if (!(await runOrAlert(async () => refuseWhileViewingAs()))) return
     await work(...about)
     await summary.load()
   }
 
 const newProject = () =>
-  wordButton(t('Novo projeto de conhecimento'), acting(knowledgeCreateBase, t('Nome do novo projeto:')), 'go', 'plus')
+  wordButton(
+    t('Novo projeto de conhecimento'),
+    changeThenReload(knowledgeCreateBase, t('Nome do novo projeto:')),
+    'go',
+    'plus',
+  )
 
 const rateOf = ({ hits, misses }: KnowledgeSummary) =>
   hits + misses ? `${Math.round((hits / (hits + misses)) * 100)}%` : '—'
@@ -44,13 +49,13 @@ const projectRow = (project: KnowledgeSummary) => {
     ${[lastHitAt, updatedAt].map(date => html`<td class="number muted wide-only">${shortDate(date)}</td>`)}
     <td class="acts">
       ${
-        sharesBases() && projectById(id)
+        hasSharedBases() && projectById(id)
           ? rowAction('folder-open', t('Editar base (documentos)'), name, () => adminKnowledgeManage(id))
           : ''
       }
-      ${rowAction('pen', t('Renomear'), name, acting(renameBase, id, name))}
-      ${rowAction('eraser', t('Limpar base'), name, acting(clearBase, id, name))}
-      ${rowAction('trash-2', t('Apagar projeto'), name, acting(deleteBase, id, name), 'ends')}
+      ${rowAction('pen', t('Renomear'), name, changeThenReload(renameBase, id, name))}
+      ${rowAction('eraser', t('Limpar base'), name, changeThenReload(clearBase, id, name))}
+      ${rowAction('trash-2', t('Apagar projeto'), name, changeThenReload(deleteBase, id, name), 'ends')}
     </td>
   </tr>`
 }
@@ -65,7 +70,7 @@ const totals = (projects: KnowledgeSummary[]) => {
   </p>`
 }
 
-const none = () => html`<div class="console-card empty no-bases">
+const emptyView = () => html`<div class="console-card empty no-bases">
   ${icon('brain')}
   <strong>Nenhuma base de conhecimento criada ainda.</strong>
   <p class="muted">${
@@ -109,7 +114,7 @@ consoleTabs.add({
   enter: () => Promise.all([summary.load(), loadProjects(), seesPlatform() && organisations.load()]),
   view: () =>
     summary.view(all => {
-      const projects = all.filter(isSeen)
-      return projects.length ? overview(projects) : none()
+      const projects = all.filter(isVisible)
+      return projects.length ? overview(projects) : emptyView()
     }),
 })

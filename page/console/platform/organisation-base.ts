@@ -1,6 +1,6 @@
 import type { KnowledgeDocument, KnowledgeStatus } from '../../../common/knowledge'
-import { attempt } from '../../account/source'
-import { tell } from '../../kernel/dialog'
+import { runOrAlert } from '../../account/source'
+import { showAlert } from '../../kernel/dialog'
 import { bound, option, pickedFile } from '../../kernel/fields'
 import { icon, iconButton, rowAction, spinner } from '../../kernel/icon'
 import { t } from '../../kernel/language'
@@ -11,26 +11,26 @@ import { kbRemoveDoc } from '../../knowledge/actions'
 import { analyse, analysesOf, analysisLine } from '../../knowledge/analysis'
 import { problem } from '../../knowledge/base-view'
 import { knownBase, loadBase } from '../../knowledge/bases'
-import { ACCEPTED, sizeText, whyNotTaken } from '../../knowledge/files'
+import { ACCEPTED_TYPES, sizeText, whyNotTaken } from '../../knowledge/files'
 import { projectById } from '../../knowledge/projects'
-import { withVersions } from '../../knowledge/versions'
-import { refuseWhileLooking } from '../company/change'
+import { withReplacements } from '../../knowledge/replacements'
+import { refuseWhileViewingAs } from '../company/change'
 import { akbOpenDoc } from './document'
 
 /** The project whose documents show; '' for the first one, until the admin chooses. */
 const open = ownState('consoleProject', () => ({ projectId: '' }))
 
 /** The largest file that the service accepts, in MB. */
-const MOST = 12
+const MAX_FILE_MB = 12
 
 /**
  * Whether the organisation has bases to manage here. People manage personal ones in their settings. While a SuperAdmin views the
  * program as somebody else, the bases would be the SuperAdmin's own, so none show.
  */
-export const sharesBases = () => shared().length > 0 && !state.viewAs
+export const hasSharedBases = () => shared().length > 0 && !state.viewAs
 
 const shared = () => state.kbProjects.filter(({ isOwn }) => !isOwn)
-const chosen = () => (projectById(open.projectId) ?? shared()[0]).id
+const shownProjectId = () => (projectById(open.projectId) ?? shared()[0]).id
 
 export const adminKnowledgeManage = (projectId: string) => {
   open.projectId = projectId
@@ -38,19 +38,19 @@ export const adminKnowledgeManage = (projectId: string) => {
   redraw(() => document.getElementById('akbSection')?.scrollIntoView({ behavior: 'smooth' }))
 }
 
-const addFile = async (event: Event, added: () => unknown) => {
+const addFile = async (event: Event, onAdded: () => unknown) => {
   const file = pickedFile(event)
   if (!file) return
-  const refusal = whyNotTaken(file, MOST)
-  if (refusal) return tell(refusal)
-  if (!(await attempt(async () => refuseWhileLooking()))) return
-  const place = { scope: 'project', projectId: chosen() } as const
-  const [source] = (await withVersions(null, place, [{ name: file.name, file }])) ?? []
-  if (source && (await analyse(null, source, place))) added()
+  const refusal = whyNotTaken(file, MAX_FILE_MB)
+  if (refusal) return showAlert(refusal)
+  if (!(await runOrAlert(async () => refuseWhileViewingAs()))) return
+  const place = { scope: 'project', projectId: shownProjectId() } as const
+  const [source] = (await withReplacements(null, place, [{ name: file.name, file }])) ?? []
+  if (source && (await analyse(null, source, place))) onAdded()
 }
 
 /** The documents that are being added to a base. */
-const arrivals = (projectId: string) =>
+const runningAnalyses = (projectId: string) =>
   analysesOf(null)
     .filter(({ place }) => place.scope === 'project' && place.projectId === projectId)
     .map(one => html`<li>${analysisLine(one)}</li>`)
@@ -87,21 +87,21 @@ const documents = (projectId: string, { meta }: KnowledgeStatus) => html`<table 
   </table>
   ${meta?.docs.length ? '' : html`<p class="console-empty">Nenhum documento nesta base ainda. Use "Adicionar arquivo".</p>`}`
 
-const card = (about: string, rest?: unknown) => html`<section class="console-card organisation-base" id="akbSection">
+const card = (about: string, content?: unknown) => html`<section class="console-card organisation-base" id="akbSection">
   <h3>${icon('brain', 'faint')}Controle da Base de Conhecimento</h3>
   <p class="muted">${about}</p>
-  ${rest}
+  ${content}
 </section>`
 
-/** The documents of one of the organisation's bases. `added` runs when there is a new one. */
-export const organisationBase = (added: () => unknown) => {
-  if (!sharesBases()) {
+/** The documents of one of the organisation's bases. `onAdded` runs when there is a new one. */
+export const organisationBase = (onAdded: () => unknown) => {
+  if (!hasSharedBases()) {
     // A SuperAdmin sees other organisations' bases above, and may have none in their own.
     return state.kbScope === 'org' && !state.viewAs
       ? card(t('Nenhuma base da empresa ainda. Crie um projeto na aba "Conhecimento" para começar.'))
       : ''
   }
-  const projectId = chosen()
+  const projectId = shownProjectId()
   const base = { scope: 'project', projectId } as const
   const { status, failure } = knownBase(base)
   return card(
@@ -112,11 +112,11 @@ export const organisationBase = (added: () => unknown) => {
       </select>
       <label class="btn">
         ${icon('plus')}Adicionar arquivo
-        <input type="file" accept=${ACCEPTED} @change=${(event: Event) => addFile(event, added)} />
+        <input type="file" accept=${ACCEPTED_TYPES} @change=${(event: Event) => addFile(event, onAdded)} />
       </label>
       ${iconButton('refresh-cw', t('Atualizar'), () => loadBase(base))}
     </div>
-    <ul>${arrivals(projectId)}</ul>
+    <ul>${runningAnalyses(projectId)}</ul>
     ${
       failure
         ? problem(t('Falha ao carregar: ') + failure, () => loadBase(base))

@@ -1,24 +1,24 @@
 import './superadmins.css'
 import { addSuperadmin } from '../../../common/console/people'
-import { attempt } from '../../account/source'
-import { tell } from '../../kernel/dialog'
+import { runOrAlert } from '../../account/source'
+import { showAlert } from '../../kernel/dialog'
 import { icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
-import { change } from '../company/change'
+import { sendChange } from '../company/change'
 import { openAdminConsole } from '../company/frame'
-import { giveByAddress, surePromoted } from '../company/member-changes'
+import { confirmPromotion, grantByEmail } from '../company/member-changes'
 import { platformParts } from '../company/tabs'
 
 const promote = async (event: SubmitEvent) => {
   const field = (event.currentTarget as HTMLFormElement).querySelector('input')!
   const email = field.value.trim()
-  if (!email) return tell(t('Digite o e-mail.'))
-  if (!(await surePromoted(email))) return
-  await attempt(async () => {
-    if (!(await giveByAddress(email, isSure => change(addSuperadmin, { email, isSure })))) return
+  if (!email) return showAlert(t('Digite o e-mail.'))
+  if (!(await confirmPromotion(email))) return
+  await runOrAlert(async () => {
+    if (!(await grantByEmail(email, isSure => sendChange(addSuperadmin, { email, isSure })))) return
     field.value = ''
-    await tell(t('Feito. {email} agora é SuperAdmin.', { email }))
+    await showAlert(t('Feito. {email} agora é SuperAdmin.', { email }))
   })
 }
 

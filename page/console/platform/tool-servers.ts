@@ -1,7 +1,7 @@
 import './tool-servers.css'
 import type { DistributedServer } from '../../../common/mcp/servers'
 import { choiceBar } from '../../kernel/choices'
-import { sure } from '../../kernel/dialog'
+import { askConfirmation } from '../../kernel/dialog'
 import { bound, option } from '../../kernel/fields'
 import { isPhone } from '../../kernel/frame'
 import { icon, rowAction, wordButton } from '../../kernel/icon'
@@ -11,10 +11,10 @@ import { type CatalogueEntry, catalogueView } from '../../mcp/servers/catalogue'
 import { organisations } from '../company/lists'
 import { seesPlatform } from '../company/role'
 import { consoleTabs } from '../company/tabs'
-import { placed, without } from './distributed'
+import { withoutServer, withServer } from './distributed-servers'
 import {
-  chosen,
   distribution,
+  distributionState,
   mcpAdmCatEscopoEfetivo,
   mcpAdmEditar,
   mcpAdmGravar,
@@ -27,8 +27,8 @@ type Distribution = NonNullable<typeof distribution.value>
 
 const remove = async (scope: Scope, server: DistributedServer) => {
   const text = t('Deixar de distribuir "{nome}"? Os desktops removem na próxima sincronização.', { nome: server.nome })
-  if (!(await sure(text, t('Remover da distribuição'), true))) return
-  await mcpAdmGravar(scope, list => without(list, server))
+  if (!(await askConfirmation(text, t('Remover da distribuição'), true))) return
+  await mcpAdmGravar(scope, list => withoutServer(list, server))
 }
 
 const serverRow = (scope: Scope, server: DistributedServer) => {
@@ -45,7 +45,7 @@ const serverRow = (scope: Scope, server: DistributedServer) => {
 }
 
 const section = (scope: Scope, list: DistributedServer[], title: unknown) => {
-  const { form } = chosen()
+  const { form } = distributionState()
   return html`<section class="console-card distributed">
     ${title}
     ${list.length ? html`<ul>${list.map(server => serverRow(scope, server))}</ul>` : html`<p class="faint">Nada distribuído ainda.</p>`}
@@ -58,35 +58,35 @@ const section = (scope: Scope, list: DistributedServer[], title: unknown) => {
 }
 
 const companies = ({ orgId }: Distribution) => {
-  const now = chosen()
+  const distributing = distributionState()
   return html`<label class="row">
     Empresa:
-    <select class="field" ${bound(now, 'orgId', mcpAdmTrocarOrg)}>
-      ${option(now.orgId, '', orgId || now.orgId ? t('(minha empresa)') : t('(minha empresa — nenhuma)'))}
-      ${organisations.value?.map(one => option(now.orgId, one.orgId, one.name))}
+    <select class="field" ${bound(distributing, 'orgId', mcpAdmTrocarOrg)}>
+      ${option(distributing.orgId, '', orgId || distributing.orgId ? t('(minha empresa)') : t('(minha empresa — nenhuma)'))}
+      ${organisations.value?.map(one => option(distributing.orgId, one.orgId, one.name))}
     </select>
   </label>`
 }
 
-const organisationSection = (all: Distribution) => {
+const organisationSection = (lists: Distribution) => {
   const title = html`
     <h3>Por empresa</h3>
     <p class="muted">Vale para todos os usuários da empresa escolhida.</p>
-    ${seesPlatform() ? companies(all) : ''}`
-  if (all.orgId) return section('org', all.org, title)
+    ${seesPlatform() ? companies(lists) : ''}`
+  if (lists.orgId) return section('org', lists.org, title)
   return html`<section class="console-card distributed">
     ${title}<p class="faint">Escolha a empresa que vai receber estes servidores.</p>
   </section>`
 }
 
-const catalogue = (all: Distribution) => {
+const catalogue = (lists: Distribution) => {
   const scope = mcpAdmCatEscopoEfetivo()
   const choose = (next: Scope) => {
-    chosen().scope = next
+    distributionState().scope = next
     redraw()
   }
-  const give = ({ nome, desc, url }: CatalogueEntry) =>
-    mcpAdmGravar(scope, list => placed(list, { nome, descricao: desc, command: '', args: [], env: {}, url }))
+  const distribute = ({ nome, desc, url }: CatalogueEntry) =>
+    mcpAdmGravar(scope, list => withServer(list, { nome, descricao: desc, command: '', args: [], env: {}, url }))
   return catalogueView({
     hint: t(
       'Servidores públicos verificados pela equipe. Um clique distribui para o destino escolhido; o usuário recebe com o selo org/global e o login (OAuth) abre na primeira conexão.',
@@ -103,9 +103,9 @@ const catalogue = (all: Distribution) => {
         )
       : '',
     foot: entry =>
-      all[scope].some(({ nome, url }) => nome === entry.nome || url === entry.url)
+      lists[scope].some(({ nome, url }) => nome === entry.nome || url === entry.url)
         ? html`<span class="row says-good">${icon('check')}distribuindo</span>`
-        : wordButton(t('Distribuir'), () => give(entry), 'small', 'send'),
+        : wordButton(t('Distribuir'), () => distribute(entry), 'small', 'send'),
   })
 }
 

@@ -1,7 +1,7 @@
 import './apis.css'
-import { keyStatus, listPlatformApis, platformApis } from '../../../common/console/platform'
+import { keyStatus, listPlatformApis, platformApiRoutes } from '../../../common/console/platform'
 import type { ModelProvider } from '../../../common/models'
-import { ask } from '../../account/ask'
+import { callService } from '../../account/call-service'
 import { newSource } from '../../account/source'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
@@ -10,7 +10,7 @@ import { state } from '../../kernel/state'
 import { apiDirectory } from '../../models/directory'
 import { onCatalogo } from '../../models/providers'
 import { apiFacts, newApiList } from '../../settings/api-list'
-import { change } from '../company/change'
+import { sendChange } from '../company/change'
 import { seesPlatform, viewedScope } from '../company/role'
 import { choicesByMode, modeTable } from './modes'
 
@@ -20,8 +20,8 @@ import { choicesByMode, modeTable } from './modes'
  */
 const apis = newSource('apis', async () => {
   const [all, builtIn] = await Promise.all([
-    ask(listPlatformApis, viewedScope()),
-    seesPlatform() ? ask(keyStatus, {}) : {},
+    callService(listPlatformApis, viewedScope()),
+    seesPlatform() ? callService(keyStatus, {}) : {},
   ])
   return { ...all, builtIn: builtIn as Record<string, boolean> }
 })
@@ -33,30 +33,30 @@ export const keyState = (hasKey: boolean, isNeeded = true) =>
 const list = newApiList({
   apis: () => [...(apis.value?.providers ?? []), ...(state.llmProviders ?? [])],
   refresh: apis.load,
-  ask: change,
-  routes: platformApis,
-  every: true,
-  shares: seesPlatform,
+  ask: sendChange,
+  routes: platformApiRoutes,
+  hasAllFields: true,
+  canShare: seesPlatform,
   isFixed: ({ id }) => Object.hasOwn(apis.value!.builtIn, id),
   removal: id => `${t('Remover a LLM "')}${id}${t('"? Os usuários deixam de poder usá-la.')}`,
   chips: ({ shared }) => (shared ? html`<span class="chip">compartilhada</span>` : ''),
-  saved: 'API salva.',
-  end: ({ hasKey }) => keyState(hasKey),
+  savedNotice: 'API salva.',
+  rowEnd: ({ hasKey }) => keyState(hasKey),
 })
 
 // Updates an open console after the APIs have changed. What is being typed stays. If the request fails, so do the old lists.
 onCatalogo(async registry => {
   const { value } = apis
   if (!registry || !value || state.view !== 'console') return
-  const now = await ask(listPlatformApis, viewedScope()).catch(() => null)
-  if (!now || apis.value !== value) return
-  Object.assign(value, now)
+  const latest = await callService(listPlatformApis, viewedScope()).catch(() => null)
+  if (!latest || apis.value !== value) return
+  Object.assign(value, latest)
   redraw()
 })
 
 export const enterApis = () => Promise.all([apis.load(), choicesByMode.load()])
 
-const lent = (inherited: ModelProvider[]) => html`
+const inheritedApis = (inherited: ModelProvider[]) => html`
   <header class="console-part">
     <h2>APIs da plataforma</h2>
     <p>Sua empresa também pode usar estas. Quem cuida delas é a plataforma.</p>
@@ -99,7 +99,7 @@ export const apisView = () =>
         }
       </header>
       <div class="console-card console-apis">${list.view(providers)}</div>
-      ${inherited.length ? lent(inherited) : ''}
+      ${inherited.length ? inheritedApis(inherited) : ''}
       ${apiDirectory('console-card console-fold')}
       ${Object.keys(builtIn).length ? keys(builtIn, providers) : ''}`
   })

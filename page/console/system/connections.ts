@@ -1,12 +1,12 @@
 import type { Organisation } from '../../../common/console/organisations'
-import { newLine } from '../../../common/line'
+import { newQueue } from '../../../common/queue'
 import { wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import { ownState } from '../../kernel/state'
-import { spins } from '../../kernel/work'
+import { spinnerIf } from '../../kernel/work'
 import { accountName, TASK_APPS, type TaskApp, taskAppButtons } from '../../tasks/apps'
-import { organisations, seenOrganisations } from '../company/lists'
+import { organisations, visibleOrganisations } from '../company/lists'
 import { longTable } from '../company/table'
 import { openOrganisationApps, teamAccount } from './task-apps'
 
@@ -14,44 +14,44 @@ import { openOrganisationApps, teamAccount } from './task-apps'
 const shown = ownState('teamAccounts', () => ({ app: TASK_APPS[0], asked: new Set<string>() }))
 
 /** Limits how many connections load at the same time. */
-const lanes = [newLine(), newLine(), newLine()]
+const queues = [newQueue(), newQueue(), newQueue()]
 
 /** Shows the connections to a tool. Those that were loaded before show until they are loaded again. */
-const pick = (app: TaskApp) => {
+const showApp = (app: TaskApp) => {
   Object.assign(shown, { app, asked: new Set() })
   redraw()
 }
 
 /** Loads an organisation's connection when its row first shows: there may be thousands. */
-const look = (orgId: string) => {
+const loadConnection = (orgId: string) => {
   const { app, asked } = shown
   if (asked.has(orgId)) return
   asked.add(orgId)
-  void lanes[asked.size % lanes.length](async () => shown.asked === asked && teamAccount(orgId, app).load())
+  void queues[asked.size % queues.length](async () => shown.asked === asked && teamAccount(orgId, app).load())
 }
 
 export const enterConnections = async () => {
   await organisations.load()
-  pick(shown.app)
+  showApp(shown.app)
 }
 
-const standing = ({ value: account, failure }: ReturnType<typeof teamAccount>) => {
+const connectionStatus = ({ value: account, failure }: ReturnType<typeof teamAccount>) => {
   if (failure) return html`<span class="says-bad">${failure}</span>`
-  if (!account) return html`<span class="faint">${spins(true)}</span>`
+  if (!account) return html`<span class="faint">${spinnerIf(true)}</span>`
   if (!account.connected) return html`<span class="muted">sem conexão</span>`
   const name = account.username && ` — ${accountName(account.username)}`
   return html`<span class="state" title=${account.username}><span class="cut">conectada${name}</span></span>`
 }
 
-const row = (one: Organisation) => {
-  const { orgId, name } = one
-  look(orgId)
+const row = (organisation: Organisation) => {
+  const { orgId, name } = organisation
+  loadConnection(orgId)
   const account = teamAccount(orgId, shown.app)
   return html`<tr>
     <td><span class="cut">${name}</span></td>
-    <td>${standing(account)}</td>
+    <td>${connectionStatus(account)}</td>
     <td class="number">
-      ${wordButton(account.value?.connected ? t('Reconfigurar') : t('Conectar'), () => openOrganisationApps(one, shown.app), 'small')}
+      ${wordButton(account.value?.connected ? t('Reconfigurar') : t('Conectar'), () => openOrganisationApps(organisation, shown.app), 'small')}
     </td>
   </tr>`
 }
@@ -61,14 +61,14 @@ export const connectionsView = () => html`
     <h2>Apps de projetos (/task)</h2>
     <p>Os apps em que o comando /task cria tarefas. A conexão da empresa vale para quem não conectou a própria conta em Configurações → Integrações. Novos apps entrarão nesta lista.</p>
   </header>
-  ${taskAppButtons(shown.app.id, pick)}
+  ${taskAppButtons(shown.app.id, showApp)}
   <div class="console-card">
     ${organisations.view(
       () =>
         longTable(
           'connections',
           html`<th>Empresa</th><th>${t('Conexão {app}', { app: shown.app.name })}</th><th></th>`,
-          seenOrganisations(),
+          visibleOrganisations(),
           row,
           t('Nenhuma empresa ainda — crie uma na aba Organização.'),
         ),

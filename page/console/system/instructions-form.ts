@@ -7,42 +7,42 @@ import {
   saveProfile,
   suggestInstructions,
 } from '../../../common/console/organisations'
-import { ask, refusalText } from '../../account/ask'
+import { callService, refusalText } from '../../account/call-service'
 import { newSource } from '../../account/source'
-import { below } from '../../chat/prompt'
-import { leadFocus } from '../../kernel/focus'
+import { appendOnce } from '../../chat/prompt'
+import { focusUnlessTyping } from '../../kernel/focus'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { ownState, state } from '../../kernel/state'
 import { invalidateUserFeatures } from '../../models/features'
-import { change } from '../company/change'
-import { editedAs } from '../company/edited'
+import { sendChange } from '../company/change'
+import { lastingEdit } from '../company/record-edit'
 import { seesPlatform, viewedScope } from '../company/role'
-import { saveOver } from '../company/saving'
+import { saveMerged } from '../company/save-merged'
 
 /** The organisation whose instructions a SuperAdmin edits; empty for the platform's. */
-export const chosen = ownState('instructions', () => ({ orgId: '' }))
+export const editedOrganisation = ownState('instructions', () => ({ orgId: '' }))
 
-const scope = () => viewedScope(chosen.orgId)
+const scope = () => viewedScope(editedOrganisation.orgId)
 
 /** The stored instructions. `company` is the organisation's profile, or a text if that failed to load; null for the platform. */
 export const instructions = () => {
   const place = scope()
-  const isPlatform = seesPlatform() && !chosen.orgId
-  return newSource(`instructions/${chosen.orgId}`, async () => {
+  const isPlatform = seesPlatform() && !editedOrganisation.orgId
+  return newSource(`instructions/${editedOrganisation.orgId}`, async () => {
     const [{ texto, ativo, herdado }, company] = await Promise.all([
-      ask(readInstructions, place),
-      isPlatform ? null : ask(readProfile, place).catch(error => (error as Error).message),
+      callService(readInstructions, place),
+      isPlatform ? null : callService(readProfile, place).catch(error => (error as Error).message),
     ])
     return { text: { texto, ativo }, herdado, company }
   })
 }
 
-export const profileForm = () => editedAs<OrganisationProfile>(`profile/${chosen.orgId}`)
-export const textForm = () => editedAs<Instructions>(`text/${chosen.orgId}`)
+export const profileForm = () => lastingEdit<OrganisationProfile>(`profile/${editedOrganisation.orgId}`)
+export const textForm = () => lastingEdit<Instructions>(`text/${editedOrganisation.orgId}`)
 
 export const enterInstructions = () => {
-  for (const form of [profileForm(), textForm()]) if (!form.isTyped) form.work.forget()
+  for (const form of [profileForm(), textForm()]) if (!form.hasChanges) form.work.forget()
   return instructions().load()
 }
 
@@ -51,15 +51,15 @@ export const salvarPerfilEmpresa = () => {
   const place = scope()
   return form.work.run(async () => {
     const sent = structuredClone(form.now)
-    const saved = await saveOver(
+    const saved = await saveMerged(
       form.before,
       sent,
-      (profile, from) => change(saveProfile, { ...profile, from, ...place }),
+      (profile, from) => sendChange(saveProfile, { ...profile, from, ...place }),
       ({ site, setor, tamanho, times }) =>
         [site, setor, tamanho, times.map(one => t(one)).join(', ')].filter(Boolean).join('\n'),
     )
     if (!saved) return undefined
-    form.settle(sent, saved)
+    form.markSaved(sent, saved)
     return { text: t('Perfil salvo.'), look: 'says-good' }
   })
 }
@@ -69,10 +69,10 @@ export const sugerirInstrucoes = (nome: string) => {
   const text = textForm()
   const form = profileForm()
   return form.work.run(async () => {
-    const answer = await change(suggestInstructions, { nome, ...form.now, ...scope() })
+    const answer = await sendChange(suggestInstructions, { nome, ...form.now, ...scope() })
     if (!answer.ok) return { text: refusalText(answer) ?? t('Não consegui gerar.'), look: 'says-bad' }
-    text.now.texto = below(text.now.texto, answer.rascunho)
-    if (textForm() === text) redraw(() => leadFocus(document.querySelector<HTMLElement>('#instructionsText')))
+    text.now.texto = appendOnce(text.now.texto, answer.rascunho)
+    if (textForm() === text) redraw(() => focusUnlessTyping(document.querySelector<HTMLElement>('#instructionsText')))
     return {
       text: answer.leuOSite
         ? t('Rascunho pronto — LEIA e ajuste antes de salvar.')
@@ -89,14 +89,14 @@ export const salvarAdminPrompt = () => {
   return form.work.run(async () => {
     const { featuresEpoch: epoch } = state
     const typed = { ...form.now }
-    const saved = await saveOver(
+    const saved = await saveMerged(
       form.before,
       { ...typed, texto: typed.texto.trim() && typed.texto },
-      (text, from) => change(saveInstructions, { ...text, from, ...place }),
+      (text, from) => sendChange(saveInstructions, { ...text, from, ...place }),
       ({ texto }) => texto,
     )
     if (!saved) return undefined
-    form.settle(typed, saved)
+    form.markSaved(typed, saved)
     // This page's conversations use the new instructions at once.
     if (epoch === state.featuresEpoch) await invalidateUserFeatures()
     // If the text was removed, the inherited one applies, which has to be loaded.

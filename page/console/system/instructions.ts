@@ -2,16 +2,16 @@ import './instructions.css'
 import { guard } from 'lit-html/directives/guard.js'
 import { type OrganisationProfile, TEAM_SIZES } from '../../../common/console/organisations'
 import { failureBox } from '../../account/source'
-import { bound, option, tick } from '../../kernel/fields'
+import { bound, checkbox, option } from '../../kernel/fields'
 import { icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { state } from '../../kernel/state'
-import { savingLine } from '../company/edited'
 import { organisations } from '../company/lists'
+import { savingLine } from '../company/record-edit'
 import { seesPlatform } from '../company/role'
 import {
-  chosen,
+  editedOrganisation,
   enterInstructions,
   instructions,
   profileForm,
@@ -35,17 +35,17 @@ const TIMES_SUGERIDOS = [
   'Diretoria',
 ]
 
-const LONGEST = 4000
+const MAX_CHARS = 4000
 
 /** Whether one of the forms is busy, which disables the buttons of both: a draft changes the text of the other. */
 const isBusy = () => profileForm().work.busy || textForm().work.busy
 
 const profile = ({ nome, perfil: stored }: { nome: string; perfil: OrganisationProfile }) => {
   const form = profileForm()
-  const perfil = form.over(stored)
-  const text = (field: 'site' | 'setor', label: string, placeholder: string, longest: number) => html`<label>
+  const perfil = form.fieldsFor(stored)
+  const text = (field: 'site' | 'setor', label: string, placeholder: string, maxChars: number) => html`<label>
     <span>${label}</span>
-    <input class="field" maxlength=${longest} placeholder=${placeholder} ${bound(perfil, field, form.work.forget)} />
+    <input class="field" maxlength=${maxChars} placeholder=${placeholder} ${bound(perfil, field, form.work.forget)} />
   </label>`
   return html`<form class="console-card system-form" @submit=${salvarPerfilEmpresa}>
     <h3>Perfil da empresa</h3>
@@ -64,12 +64,12 @@ const profile = ({ nome, perfil: stored }: { nome: string; perfil: OrganisationP
     <fieldset class="teams">
       <legend>Times que vão usar</legend>
       ${TIMES_SUGERIDOS.map(team => {
-        const now = { uses: perfil.times.includes(team) }
+        const tick = { uses: perfil.times.includes(team) }
         const choose = () => {
-          perfil.times = TIMES_SUGERIDOS.filter(one => (one === team ? now.uses : perfil.times.includes(one)))
+          perfil.times = TIMES_SUGERIDOS.filter(one => (one === team ? tick.uses : perfil.times.includes(one)))
           form.work.forget()
         }
-        return tick(bound(now, 'uses', choose), t(team))
+        return checkbox(bound(tick, 'uses', choose), t(team))
       })}
     </fieldset>
     <div class="row">
@@ -83,7 +83,7 @@ const profile = ({ nome, perfil: stored }: { nome: string; perfil: OrganisationP
 
 const text = ({ text: stored, herdado, company }: NonNullable<ReturnType<typeof instructions>['value']>) => {
   const form = textForm()
-  const now = form.over(stored)
+  const fields = form.fieldsFor(stored)
   return html`<form class="console-card system-form" @submit=${salvarAdminPrompt}>
     <p class="muted">
       ${
@@ -106,14 +106,14 @@ const text = ({ text: stored, herdado, company }: NonNullable<ReturnType<typeof 
       class="field"
       id="instructionsText"
       rows="7"
-      maxlength=${LONGEST}
+      maxlength=${MAX_CHARS}
       aria-label="Instruções"
       placeholder="Ex.: Somos uma empresa de engenharia civil. Cite a norma ABNT quando fizer sentido. Não sugira ferramentas fora da lista aprovada pelo TI."
       ?readonly=${profileForm().work.busy}
-      ${bound(now, 'texto', form.work.forget)}
+      ${bound(fields, 'texto', form.work.forget)}
     ></textarea>
-    <p class="faint row"><small class="grow">Máximo de 4000 caracteres.</small><small>${now.texto.length} / ${LONGEST}</small></p>
-    ${tick(bound(now, 'ativo', form.work.forget), t('Enviar estas instruções em todas as mensagens'))}
+    <p class="faint row"><small class="grow">Máximo de 4000 caracteres.</small><small>${fields.texto.length} / ${MAX_CHARS}</small></p>
+    ${checkbox(bound(fields, 'ativo', form.work.forget), t('Enviar estas instruções em todas as mensagens'))}
     <p class="muted explains">
       Vem desligado: este texto é sempre o mesmo, e o que mais ajuda numa conversa é o contexto do projeto. Enviá-lo em cada mensagem gasta tokens sem melhorar a maioria das respostas. Ligue quando houver uma regra que o assistente sempre deve respeitar: uma norma a citar, uma ferramenta proibida, um vocabulário obrigatório.
     </p>
@@ -126,15 +126,15 @@ const text = ({ text: stored, herdado, company }: NonNullable<ReturnType<typeof 
 
 /** The list of scopes, cached by `guard`: there may be thousands of organisations, and each keystroke redraws the page. */
 const scopeChoice = () => {
-  const { orgId: now } = chosen
+  const { orgId: selected } = editedOrganisation
   const choices = () => [
-    option(now, '', t('Padrão da plataforma (vale para quem não tiver o próprio)')),
-    organisations.value?.map(({ orgId, name }) => option(now, orgId, t('Empresa: {nome}', { nome: name }))),
+    option(selected, '', t('Padrão da plataforma (vale para quem não tiver o próprio)')),
+    organisations.value?.map(({ orgId, name }) => option(selected, orgId, t('Empresa: {nome}', { nome: name }))),
   ]
   return html`<label class="scope-choice">
     <span>O que você está editando</span>
-    <select class="field" ${bound(chosen, 'orgId', enterInstructions)}>
-      ${guard([organisations.value, now, state.i18nLang], choices)}
+    <select class="field" ${bound(editedOrganisation, 'orgId', enterInstructions)}>
+      ${guard([organisations.value, selected, state.i18nLang], choices)}
     </select>
   </label>`
 }

@@ -1,15 +1,15 @@
 import { readPlatformChoices, savePlatformChoices } from '../../../common/console/platform'
 import type { AiMode, AiModeChoice, ModelProvider } from '../../../common/models'
-import { ask } from '../../account/ask'
-import { newAttempts, newSource } from '../../account/source'
+import { callService } from '../../account/call-service'
+import { newAttemptQueue, newSource } from '../../account/source'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
+import { coopToast } from '../../kernel/toast'
 import { invalidateUserFeatures } from '../../models/features'
 import { aiModes } from '../../models/modes'
 import { modePicks } from '../../settings/mode-picks'
-import { change } from '../company/change'
+import { sendChange } from '../company/change'
 import { viewedScope } from '../company/role'
 
 const modes = (): { name: AiMode; label: string }[] => [
@@ -19,14 +19,14 @@ const modes = (): { name: AiMode; label: string }[] => [
 ]
 
 /** The default AI for each mode, for people who haven't chosen one. */
-export const choicesByMode = newSource('choices-by-mode', () => ask(readPlatformChoices, viewedScope()))
+export const choicesByMode = newSource('choices-by-mode', () => callService(readPlatformChoices, viewedScope()))
 
-const attemptInOrder = newAttempts()
+const attemptInOrder = newAttemptQueue()
 
 const save = async (mode: AiMode, choice: AiModeChoice) => {
   choicesByMode.value = { ...choicesByMode.value!, [mode]: choice }
   redraw()
-  if (!(await attemptInOrder(() => change(savePlatformChoices, { [mode]: choice })))) return choicesByMode.load()
+  if (!(await attemptInOrder(() => sendChange(savePlatformChoices, { [mode]: choice })))) return choicesByMode.load()
   coopToast(t('Salvo.'))
   void invalidateUserFeatures()
 }
@@ -42,14 +42,14 @@ export const modeTable = (isPlatform: boolean, offered: ModelProvider[]) => html
   </header>
   <div class="console-card">
     ${choicesByMode.view(
-      all => html`<table class="console-table mode-table">
+      choices => html`<table class="console-table mode-table">
         <thead><tr><th>Modo</th><th>IA</th><th>Modelo</th></tr></thead>
         <tbody>
           ${modes().map(mode => {
-            const chosen = all[mode.name]
+            const chosen = choices[mode.name]
             const standard = t('Padrão (primeira API ativa)')
             const { api, model } = modePicks({
-              of: 'aai',
+              idPrefix: 'aai',
               mode,
               chosen,
               offered,

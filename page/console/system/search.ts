@@ -5,32 +5,32 @@ import {
   type SearchProvider,
   saveSearch,
 } from '../../../common/console/platform'
-import { ask } from '../../account/ask'
-import { attempt, newSource } from '../../account/source'
-import { openDialog, sure } from '../../kernel/dialog'
-import { bound, option, typedIn } from '../../kernel/fields'
+import { callService } from '../../account/call-service'
+import { newSource, runOrAlert } from '../../account/source'
+import { askConfirmation, openDialog } from '../../kernel/dialog'
+import { bound, formValues, option } from '../../kernel/fields'
 import { rowAction, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
-import { formButtons, newWork, workFailure } from '../../kernel/work'
-import { change } from '../company/change'
+import { formButtons, newTaskRunner, workFailure } from '../../kernel/work'
+import { sendChange } from '../company/change'
 import { platformParts } from '../company/tabs'
 import { keyState } from './apis'
 
 const KINDS: Record<SearchProvider['kind'], string> = { tavily: 'Tavily', keenable: 'Keenable' }
 
-const search = newSource('search', async () => (await ask(listSearch, {})).providers)
+const search = newSource('search', async () => (await callService(listSearch, {})).providers)
 
 /** Opens the form for a new search service, or for an existing one, which keeps its key if none is typed. */
 const adminEditSearch = (record?: SearchProvider) => {
-  const work = newWork()
+  const work = newTaskRunner()
   const chosen = { kind: record?.kind ?? SEARCH_KINDS[0] }
   const save = (event: Event) => {
-    const typed = typedIn(event)
+    const typed = formValues(event)
     return work.run(async () => {
       const id = record?.id ?? typed.id.toLowerCase()
       if (!record && search.value?.some(one => one.id === id)) throw new Error(t('Este ID já existe. Escolha outro.'))
-      await change(saveSearch, {
+      await sendChange(saveSearch, {
         id,
         kind: chosen.kind,
         label: typed.label,
@@ -86,8 +86,8 @@ const adminEditSearch = (record?: SearchProvider) => {
 }
 
 const adminDeleteSearch = async ({ id }: SearchProvider) => {
-  if (!(await sure(`${t('Remover o provedor de busca "')}${id}"?`, t('Remover'), true))) return
-  if (await attempt(() => change(deleteSearch, { id }))) await search.load()
+  if (!(await askConfirmation(`${t('Remover o provedor de busca "')}${id}"?`, t('Remover'), true))) return
+  if (await runOrAlert(() => sendChange(deleteSearch, { id }))) await search.load()
 }
 
 /** A search service. Keenable also works without a key, with a lower limit. */

@@ -2,14 +2,14 @@ import './banner.css'
 import { icon } from '../../kernel/icon'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { ownState, state } from '../../kernel/state'
-import { bannerOff } from './tab'
+import { bannerOff } from './tab-values'
 import { coopGuestOpenUpgrade } from './upgrade'
 
 /** Whether the guest has closed the reminder that their access is temporary. */
-const own = ownState('guestBanner', () => ({ isOff: !!bannerOff.get() }))
+const moduleState = ownState('guestBanner', () => ({ isOff: !!bannerOff.get() }))
 
 export const showBanner = (shown = true) => {
-  own.isOff = !shown
+  moduleState.isOff = !shown
   bannerOff.set(shown ? '' : '1')
   redraw()
 }
@@ -17,7 +17,7 @@ export const showBanner = (shown = true) => {
 /** Reminds guests that their access is temporary, and offers them an account. */
 export const banner = () => {
   const user = state.currentUser
-  if (!user?.guest || own.isOff || state.gate.shown) return nothing
+  if (!user?.guest || moduleState.isOff || state.gate.shown) return nothing
   return html`<aside class="over guest-banner" id="coopGuestBanner">
     <strong>${icon('user-round-cog')} <span>Você está com acesso temporário de convidado</span></strong>
     <p class="muted">

@@ -1,4 +1,4 @@
-import { onAccount } from '../../account/lifetime'
+import { addAccountHooks } from '../../account/lifecycle'
 import { conversationHead } from '../../chat/screen'
 import { frame, isMobileLayout } from '../../kernel/frame'
 import { nothing } from '../../kernel/markup'
@@ -27,7 +27,7 @@ frame.float.add({ name: 'guests', order: 10, view: () => (isMobileLayout() ? not
 conversationHead.add({ name: 'guests', view: () => (isMobileLayout() ? banner() : nothing) })
 
 // First of all: the upgrade changes what the account may use.
-onAccount({
+addAccountHooks({
   name: 'guests',
   order: 5,
   // If it fails, this person stays a guest, and the next start tries again.

@@ -1,28 +1,28 @@
 import { becomeMember } from '../../../common/coop'
-import { ask } from '../../account/ask'
-import { wrongIn } from '../../account/gate'
-import { currentIdentity, initFirebase } from '../../account/hosted'
+import { callService } from '../../account/call-service'
+import { currentIdentity, initFirebase } from '../../account/firebase'
+import { signUpError } from '../../account/gate'
 import { setSession } from '../../account/session'
 import { settings } from '../../account/settings'
 import { fbAuthErrorMsg, fbSaveProfile, type User } from '../../account/user'
 import { openDialog } from '../../kernel/dialog'
-import { failure, t } from '../../kernel/language'
+import { t, translatedError } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
 import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
-import { newWork } from '../../kernel/work'
-import { coopEndSession, nowMember } from '../room/control'
+import { coopToast } from '../../kernel/toast'
+import { newTaskRunner } from '../../kernel/work'
+import { coopEndSession, publishMembership } from '../room/lifecycle'
 
 /** Gives the guest's account an e-mail and a password. It stays the same account, with all that was done in it. */
 const addCredentials = async (email: string, password: string) => {
   const client = await initFirebase()
   const user = client?.auth.currentUser
-  if (!user) throw failure('Abra o link de convite novamente para criar sua conta.')
+  if (!user) throw translatedError('Abra o link de convite novamente para criar sua conta.')
   // An earlier attempt may have got this far.
   if (!user.isAnonymous) return
   // Throws if this guest can't become a member, before a password is stored.
-  await ask(becomeMember, { asks: true })
+  await callService(becomeMember, { asks: true })
   const { EmailAuthProvider, linkWithCredential, sendEmailVerification } = client.identity
   await linkWithCredential(user, EmailAuthProvider.credential(email, password))
   if (settings.hosted?.embedded) return
@@ -33,11 +33,11 @@ const addCredentials = async (email: string, password: string) => {
 export const finishUpgrade = async (user: User) => {
   const identity = currentIdentity()
   if (!user.guest || !identity || identity.isAnonymous) return
-  await ask(becomeMember, {})
+  await callService(becomeMember, {})
   const email = identity.email ?? user.email
   const { serverTimestamp } = (await initFirebase())!.live
   await fbSaveProfile(identity.uid, { name: user.name, email, guest: false, upgradedAt: serverTimestamp() })
-  nowMember()
+  publishMembership()
   await setSession({ ...user, email, guest: false })
   // A session that the host has ended stays open for guests only. A member goes on in the thread alone.
   if (state.coopSession?.isOver) coopEndSession()
@@ -52,13 +52,13 @@ export const coopGuestOpenUpgrade = () => {
   if (isOpen) return
   isOpen = true
   const user = state.currentUser!
-  const work = newWork()
+  const work = newTaskRunner()
 
   const coopGuestDoUpgrade = (event: SubmitEvent) => {
     const data = new FormData(event.currentTarget as HTMLFormElement)
     const [email, password, again] = ['email', 'password', 'again'].map(name => String(data.get(name)))
     return work.run(async () => {
-      const wrong = wrongIn(email, password, again)
+      const wrong = signUpError(email, password, again)
       if (wrong) return { text: wrong }
       try {
         await addCredentials(email.trim().toLowerCase(), password)
@@ -73,7 +73,7 @@ export const coopGuestOpenUpgrade = () => {
     })
   }
 
-  const secret = (id: string, name: string, label: string) =>
+  const passwordField = (id: string, name: string, label: string) =>
     html`<input class="field" id=${id} name=${name} type="password" autocomplete="new-password" ?autofocus=${name === 'password'} placeholder=${label} aria-label=${label} />`
 
   const close = openDialog({
@@ -87,8 +87,8 @@ export const coopGuestOpenUpgrade = () => {
       }
       <p class="muted">Você mantém o que fez nesta sessão: a conta temporária vira sua conta oficial.</p>
       <input class="field" name="email" type="email" autocomplete="username" aria-label="E-mail" .defaultValue=${user.email} />
-      ${secret('coopGuestUpPass', 'password', t('Senha (mínimo 8 caracteres)'))}
-      ${secret('coopGuestUpPass2', 'again', t('Confirmar senha'))}
+      ${passwordField('coopGuestUpPass', 'password', t('Senha (mínimo 8 caracteres)'))}
+      ${passwordField('coopGuestUpPass2', 'again', t('Confirmar senha'))}
       <p class="says-bad" id="coopGuestUpError" role="alert" ?hidden=${!work.said?.text}>${work.said?.text}</p>
     </form>`,
     footer: () => html`<button class="btn" id="coopGuestUpCancel" @click=${() => close()}>Depois</button>

@@ -1,32 +1,32 @@
 import './invites.css'
 import type { Invitation } from '../../../common/coop'
-import { firebaseReady, initFirebase } from '../../account/hosted'
+import { firebaseReady, initFirebase } from '../../account/firebase'
 import type { User } from '../../account/user'
 import { announce } from '../../kernel/announce'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { ownState, state } from '../../kernel/state'
-import { coopJoinRoomSmart } from '../room/control'
-import { leadQuestion } from '../room/hosting'
+import { hostQuestion } from '../room/hosting'
+import { coopJoinRoomSmart } from '../room/lifecycle'
 
 /** Colleagues' invitations to rooms, by the room's code as the account stores it. */
-const own = ownState('coopInvites', () => ({ all: {} as Record<string, Invitation> }))
+const moduleState = ownState('coopInvites', () => ({ all: {} as Record<string, Invitation> }))
 
-const placeOf = async ({ userId }: User, room = '') => {
+const invitesRef = async ({ userId }: User, room = '') => {
   const client = await initFirebase()
   return client && { live: client.live, place: client.live.ref(client.db, `users/${userId}/coopInvites/${room}`) }
 }
 
 /** Shows an account's invitations as they arrive. Resolves to a function that stops that. */
 export const coopWatchInvites = async (user: User) => {
-  const found = firebaseReady() ? await placeOf(user) : null
-  if (!found || state.currentUser !== user) return
-  return found.live.onValue(found.place, invites => {
-    const known = own.all
-    own.all = invites.val() ?? {}
-    for (const [room, { deNome }] of Object.entries(own.all)) {
-      if (!known[room]) announce(`${text(deNome) || t('Um colega')} ${t('convidou você para uma sessão CO-OP')}`)
+  const ref = firebaseReady() ? await invitesRef(user) : null
+  if (!ref || state.currentUser !== user) return
+  return ref.live.onValue(ref.place, invites => {
+    const previous = moduleState.all
+    moduleState.all = invites.val() ?? {}
+    for (const [room, { deNome }] of Object.entries(moduleState.all)) {
+      if (!previous[room]) announce(`${text(deNome) || t('Um colega')} ${t('convidou você para uma sessão CO-OP')}`)
     }
     redraw()
   })
@@ -34,10 +34,10 @@ export const coopWatchInvites = async (user: User) => {
 
 /** Deletes an invitation from the account, so that its card also disappears on the person's other devices. */
 const coopDispensarConvite = async (room: string) => {
-  delete own.all[room]
+  delete moduleState.all[room]
   redraw()
-  const found = await placeOf(state.currentUser!, room)
-  await found?.live.remove(found.place)
+  const ref = await invitesRef(state.currentUser!, room)
+  await ref?.live.remove(ref.place)
 }
 
 const codeOf = (room: string) =>
@@ -69,8 +69,8 @@ const card = ([room, { deNome, titulo }]: [string, Invitation]) => {
 }
 
 export const coopInvites = () => {
-  const invites = Object.entries(own.all)
-  const question = leadQuestion()
+  const invites = Object.entries(moduleState.all)
+  const question = hostQuestion()
   return (invites.length || question !== nothing) && !state.gate.shown
     ? html`<div class="coop-invite-stack" id="coopInviteStack">${question}${invites.map(card)}</div>`
     : nothing

@@ -1,14 +1,14 @@
 import './invites.css'
 import { type Colleague, inviteColleague, listColleagues } from '../../../common/coop'
-import { ask } from '../../account/ask'
+import { callService } from '../../account/call-service'
 import { coopFace } from '../../chat/face'
 import { iconButton, spinner } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
 import { accountState, ownState, state } from '../../kernel/state'
-import { bare } from '../../kernel/text'
-import { isFull } from '../room/dialog'
+import { searchable } from '../../kernel/text'
+import { coopToast } from '../../kernel/toast'
+import { isRoomFull } from '../room/dialog'
 import { coopParticipant } from '../room/session'
 
 declare module '../../kernel/state' {
@@ -23,25 +23,25 @@ accountState(() => ({ colleagues: null }))
 const invited = ownState('coopInvited', () => ({ all: new Set<string>() }))
 
 export const loadColleagues = async () => {
-  const mine: NonNullable<typeof state.colleagues> = {}
-  state.colleagues = mine
+  const loaded: NonNullable<typeof state.colleagues> = {}
+  state.colleagues = loaded
   try {
     // A guest belongs to no company, and the service would refuse the request.
-    mine.list = state.currentUser?.guest ? [] : (await ask(listColleagues, {})).membros
+    loaded.list = state.currentUser?.guest ? [] : (await callService(listColleagues, {})).membros
   } catch (error) {
-    mine.failure = (error as Error).message
+    loaded.failure = (error as Error).message
   }
   redraw()
 }
 
 const coopConvidarColega = async (roomId: string, { uid }: Colleague) => {
-  if (isFull()) return
+  if (isRoomFull()) return
   const { all } = invited
   const invitation = `${roomId} ${uid}`
   all.add(invitation)
   redraw()
   try {
-    await ask(inviteColleague, { roomId, uid })
+    await callService(inviteColleague, { roomId, uid })
     coopToast(t('Convite enviado. Seu colega vai receber um aviso para entrar.'))
   } catch (error) {
     all.delete(invitation)
@@ -65,32 +65,33 @@ const person = (roomId: string, colleague: Colleague) => {
 }
 
 /** How many colleagues are listed at most, and up to how many there is no search field. */
-const [LISTED, FEW] = [50, 8]
+const [MAX_LISTED, MAX_WITHOUT_SEARCH] = [50, 8]
 
-const found = (roomId: string, absent: Colleague[]) => {
+const searchableList = (roomId: string, absent: Colleague[]) => {
   const { wanted = '' } = state.colleagues!
-  const isWanted = ({ nome, email }: Colleague) => bare(`${nome}\n${email ?? ''}`).includes(bare(wanted.trim()))
-  const all = absent.filter(isWanted)
-  const look = (event: Event) => {
+  const isWanted = ({ nome, email }: Colleague) =>
+    searchable(`${nome}\n${email ?? ''}`).includes(searchable(wanted.trim()))
+  const matches = absent.filter(isWanted)
+  const search = (event: Event) => {
     state.colleagues!.wanted = (event.target as HTMLInputElement).value
     redraw()
   }
   return html`${
-    absent.length > FEW
-      ? html`<input class="field" type="search" placeholder="Buscar por nome ou e-mail" aria-label="Buscar por nome ou e-mail" .value=${wanted} @input=${look} />`
+    absent.length > MAX_WITHOUT_SEARCH
+      ? html`<input class="field" type="search" placeholder="Buscar por nome ou e-mail" aria-label="Buscar por nome ou e-mail" .value=${wanted} @input=${search} />`
       : nothing
   }
     <div class="found">
       ${
-        all.length
-          ? html`<ul>${all.slice(0, LISTED).map(colleague => person(roomId, colleague))}</ul>`
+        matches.length
+          ? html`<ul>${matches.slice(0, MAX_LISTED).map(colleague => person(roomId, colleague))}</ul>`
           : html`<p class="faint">Nenhum colega com esse nome.</p>`
       }
-      ${all.length > LISTED ? html`<p class="faint">${t('mais {n}', { n: all.length - LISTED })}</p>` : nothing}
+      ${matches.length > MAX_LISTED ? html`<p class="faint">${t('mais {n}', { n: matches.length - MAX_LISTED })}</p>` : nothing}
     </div>`
 }
 
-const listed = (roomId: string) => {
+const colleagueList = (roomId: string) => {
   const { list, failure } = state.colleagues!
   if (failure) {
     return html`<p class="says-bad" role="alert">${failure}</p>
@@ -101,12 +102,14 @@ const listed = (roomId: string) => {
     return html`<p class="faint">Você não está numa empresa. Usuários de empresas diferentes ou domésticos entram apenas pelo código da sala.</p>`
   }
   const absent = list.filter(({ uid }) => !coopParticipant(`u_${uid}`))
-  return absent.length ? found(roomId, absent) : html`<p class="faint">Todos os colegas já estão na sessão.</p>`
+  return absent.length
+    ? searchableList(roomId, absent)
+    : html`<p class="faint">Todos os colegas já estão na sessão.</p>`
 }
 
 /** The people of the organisation who aren't in the room yet, each with a button to invite them. */
 export const colleagues = () => {
   if (!state.colleagues) void loadColleagues()
   return html`<h3>Convidar colegas da sua empresa</h3>
-    <div class="coop-colleagues" id="coopCompanyBox">${listed(state.coopSession!.room!.code)}</div>`
+    <div class="coop-colleagues" id="coopCompanyBox">${colleagueList(state.coopSession!.room!.code)}</div>`
 }

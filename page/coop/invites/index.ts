@@ -1,12 +1,12 @@
-import { onAccount } from '../../account/lifetime'
+import { addAccountHooks } from '../../account/lifecycle'
 import { frame } from '../../kernel/frame'
 import { state } from '../../kernel/state'
 import { integrations } from '../../settings/integrations'
 import { inviteWays } from '../room/dialog'
 import { roomParts } from '../room/session'
 import { coopInvites, coopWatchInvites } from './cards'
-import { chatShareAtualizarBadges, chatShareButtons, chatShareSettings } from './chats'
 import { colleagues, loadColleagues } from './colleagues'
+import { chatShareAtualizarBadges, chatShareButtons, chatShareSettings } from './team-chats'
 
 inviteWays.add(
   { name: 'team-chats', order: 10, view: chatShareButtons },
@@ -22,7 +22,7 @@ frame.float.add({ name: 'coop-invites', order: 20, view: coopInvites })
 
 let stop: (() => void) | undefined
 
-onAccount({
+addAccountHooks({
   name: 'coop-invites',
   order: 70,
   async shown(user) {

@@ -1,28 +1,28 @@
-import { typedIn } from '../../kernel/fields'
+import { formValues } from '../../kernel/fields'
 import { formButtons } from '../../kernel/work'
 import './dialog.css'
-import { MOST_PARTICIPANTS } from '../../../common/rooms'
+import { MAX_PARTICIPANTS } from '../../../common/rooms'
 import { coopFace } from '../../chat/face'
-import { openDialog, sure, tell } from '../../kernel/dialog'
+import { askConfirmation, openDialog, showAlert } from '../../kernel/dialog'
 import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
 import { newTable, type Piece, pieces } from '../../kernel/table'
+import { coopToast } from '../../kernel/toast'
 import { copyField } from '../../publishing/copy-field'
 import { continueThread } from '../../threads/open'
 import { activeThread, type Thread } from '../../threads/thread'
-import { coopEndSession, coopJoinRoomSmart, coopReopenSession, coopStartSession } from './control'
-import { askToLead, removeFromRoom, takeTurnBack } from './hosting'
+import { askToHost, removeFromRoom, takeTurnBack } from './hosting'
+import { coopEndSession, coopJoinRoomSmart, coopReopenSession, coopStartSession } from './lifecycle'
 import {
   coopInviteLink,
   coopIsHost,
   coopRealtimeAvailable,
   coopThreadPodeSerCompartilhada,
-  isLeader,
+  isRoomHost,
+  onlinePeople,
   type Participant,
-  peopleThere,
   type Session,
 } from './session'
 import { simulation } from './simulated'
@@ -33,8 +33,8 @@ export const inviteWays = newTable<Piece>()
 let close: (() => void) | undefined
 
 const join = async (event: SubmitEvent) => {
-  const { code } = typedIn(event)
-  if (!code) return tell(t('Digite o código da sala.'))
+  const { code } = formValues(event)
+  if (!code) return showAlert(t('Digite o código da sala.'))
   close?.()
   // The focus is back on the button that opened the dialog, so a second Enter may have opened it again meanwhile.
   if (await coopJoinRoomSmart(code)) close?.()
@@ -53,7 +53,7 @@ const codeField = (id: string, placeholder: string, autofocus = false) => html`<
 />`
 
 /** Says, before the room opens, what people who join will be able to read. */
-const whatGoes = (room?: string) =>
+const sharingNote = (room?: string) =>
   room
     ? t('Quem entrar lê o que já foi dito em sala. Do que você escreveu sozinho desde então, perguntamos antes.')
     : t('Quem entrar lê toda a conversa até aqui. A base de conhecimento desta thread continua só com você.')
@@ -77,7 +77,7 @@ const before = () => {
       <button class="btn ${room ? '' : 'go'}" @click=${() => coopStartSession()}>
         ${icon('play')}<span>Iniciar nova sessão CO-OP</span>
       </button>
-      <p class="faint">${whatGoes(room)}</p>
+      <p class="faint">${sharingNote(room)}</p>
     </div>
     ${
       coopRealtimeAvailable()
@@ -94,23 +94,23 @@ const before = () => {
 }
 
 /** Whether the session's room is full. If so, a notice says it. */
-export const isFull = () => {
+export const isRoomFull = () => {
   const { coopSession: session } = state
-  if (!session || peopleThere(session).length < MOST_PARTICIPANTS) return false
+  if (!session || onlinePeople(session).length < MAX_PARTICIPANTS) return false
   coopToast(t('A sala está cheia (6 participantes).'))
   return true
 }
 
 const shared = (id: string, label: string, text: string) => html`<label class="minor" for=${id}>${label}</label>
-  ${copyField(id, text, { mayCopy: () => !isFull() })}`
+  ${copyField(id, text, { mayCopy: () => !isRoomFull() })}`
 
 const handOver = async (session: Session, { id, name }: Participant) => {
   const text = t('Passar a liderança desta sessão para {nome}? Você continua na sala como participante.', {
     nome: name,
   })
-  if (!(await sure(text, t('Passar a liderança'))) || state.coopSession !== session) return
+  if (!(await askConfirmation(text, t('Passar a liderança'))) || state.coopSession !== session) return
   if (!coopIsHost()) return coopToast(t('Só o anfitrião pode passar a liderança.'))
-  await askToLead(session, id).then(
+  await askToHost(session, id).then(
     () => coopToast(t('Perguntamos a {nome}. A liderança passa quando a resposta for sim.', { nome: name })),
     error => coopToast(t('Não consegui passar a liderança: {erro}', { erro: error.message })),
   )
@@ -124,13 +124,13 @@ const remove = async (session: Session, { id, name, guest }: Participant) => {
   const text = guest
     ? 'Remover {nome} da sala?\n\nQuem tem o link pode entrar de novo como outro convidado. Para impedir isso, encerre esta sessão e inicie uma nova: ela tem outro código.'
     : 'Remover {nome} da sala?\n\nCom a mesma conta, essa pessoa não volta a esta sala, nem quando você a reabrir.'
-  if ((await sure(t(text, { nome: name }), t('Remover'), true)) && state.coopSession === session)
+  if ((await askConfirmation(t(text, { nome: name }), t('Remover'), true)) && state.coopSession === session)
     await asHost(removeFromRoom(session, id))
 }
 
 const person = (session: Session, participant: Participant) => {
   const { id, name, online, guest } = participant
-  const isHost = isLeader(session, participant)
+  const isHost = isRoomHost(session, participant)
   const mayManage = coopIsHost() && !isHost && id !== session.selfId && !session.simulated
   return html`<li>
     ${coopFace(participant)}
@@ -155,7 +155,7 @@ const person = (session: Session, participant: Participant) => {
 }
 
 /** Says what the session is about. It may be on another thread than the open one, and then leads there. */
-const where = ({ thread, meta }: Session) => {
+const sessionTopic = ({ thread, meta }: Session) => {
   if (!thread) {
     return html`<p>${meta.threadTitle}</p>
       ${coopIsHost() ? html`<p class="faint">Quem está na sala vê o que o agente faz em todos os seus projetos, também nos que você abrir depois.</p>` : nothing}`
@@ -172,7 +172,7 @@ const where = ({ thread, meta }: Session) => {
 }
 
 const during = (session: Session) => html`
-  ${where(session)}
+  ${sessionTopic(session)}
   ${
     session.simulated
       ? nothing
@@ -185,23 +185,23 @@ const during = (session: Session) => html`
         )}
         ${session.room ? pieces(inviteWays) : nothing}`
   }
-  <h3><span>Participantes</span> (${session.simulated ? session.participants.length : peopleThere(session).length}/${MOST_PARTICIPANTS})</h3>
+  <h3><span>Participantes</span> (${session.simulated ? session.participants.length : onlinePeople(session).length}/${MAX_PARTICIPANTS})</h3>
   <ul>${session.participants.map(participant => person(session, participant))}</ul>
   ${session.simulated ? simulation(session) : nothing}`
 
 /** Leaves the session. The host, who thereby deletes the room, is asked before others lose it or its chat. */
 const leave = async (session: Session) => {
-  const ends = coopIsHost() && !session.isOver && session.participants.length + session.chatLog.length > 1
+  const endsForAll = coopIsHost() && !session.isOver && session.participants.length + session.chatLog.length > 1
   const question = t(
     'Encerrar a sessão para todos?\n\nA sala fecha, e o chat dela é apagado. Para só sair, passe antes a liderança a outra pessoa.',
   )
-  if ((ends && !(await sure(question, t('Encerrar'), true))) || state.coopSession !== session) return
+  if ((endsForAll && !(await askConfirmation(question, t('Encerrar'), true))) || state.coopSession !== session) return
   close?.()
   coopEndSession()
 }
 
 const tellPrivate = ({ branchOf }: Thread) =>
-  tell(
+  showAlert(
     [
       branchOf ? t('Este é um ramo privado.') : t('Esta thread está em Modo Cofre.'),
       t(
@@ -216,7 +216,7 @@ const tellPrivate = ({ branchOf }: Thread) =>
 /** Opens the dialog with the running session, or with the ways to start one on the open thread. */
 export const openShareModal = () => {
   const thread = activeThread()
-  if (!thread) return tell(t('Abra uma thread antes de compartilhar.'))
+  if (!thread) return showAlert(t('Abra uma thread antes de compartilhar.'))
   if (!state.coopSession && !coopThreadPodeSerCompartilhada(thread)) return tellPrivate(thread)
   openShareModalSemThread()
 }
@@ -242,7 +242,7 @@ export const openShareModalSemThread = () => {
 }
 
 export const openJoinCoopModal = () => {
-  if (!coopRealtimeAvailable()) return tell(t('O CO-OP em tempo real precisa do Firebase configurado.'))
+  if (!coopRealtimeAvailable()) return showAlert(t('O CO-OP em tempo real precisa do Firebase configurado.'))
   close = openDialog({
     title: t('Entrar em sala CO-OP'),
     look: 'coop-session',

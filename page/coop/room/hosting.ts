@@ -1,23 +1,23 @@
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
+import { coopToast } from '../../kernel/toast'
 import { freeTurn, hideAgents } from './room'
 import { coopParticipant, type Session } from './session'
 
 /** Asks a participant to become the host. That takes consent, since guests then use the models of the host's account. */
-export const askToLead = ({ room }: Session, id: string) => room!.write({ 'meta/next': id })
+export const askToHost = ({ room }: Session, id: string) => room!.write({ 'meta/next': id })
 
-/** Accepts or declines to become the host. All of it is one write, so that nobody ever sees two hosts. */
+/** Accepts or declines to become the host, in a single write, so that nobody ever sees two hosts. */
 const answer = async ({ meta, selfId, room }: Session, agrees: boolean) => {
-  const lead = {
+  const hostFields = {
     'meta/host': selfId,
     [`participants/${selfId}/isHost`]: true,
     ...(coopParticipant(meta.host) && { [`participants/${meta.host}/isHost`]: false }),
   }
   await room!
-    .write({ 'meta/next': null, ...(agrees && lead) })
+    .write({ 'meta/next': null, ...(agrees && hostFields) })
     .catch(error => coopToast(t('Não consegui passar a liderança: {erro}', { erro: error.message })))
   // The room of a thread may still show the previous host's coding agents.
   if (agrees && meta.code && meta.threadKind) await hideAgents(room!).catch(() => {}) // Somebody else is the host by now.
@@ -36,7 +36,7 @@ export const removeFromRoom = ({ room, turnHolder }: Session, id: string) =>
 export const takeTurnBack = ({ room }: Session) => room!.write({ turn: freeTurn(room!, true) })
 
 /** Asks this person on every screen if they want to become the host, once the present one has chosen them. */
-export const leadQuestion = () => {
+export const hostQuestion = () => {
   const { coopSession: session } = state
   if (!session?.room || session.isOver || session.meta.next !== session.selfId) return nothing
   return html`<aside class="over coop-invite-card" id="coopLeadQuestion">

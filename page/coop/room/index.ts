@@ -1,24 +1,24 @@
-import { invitedTo } from '../../account/invited'
-import { onAccount } from '../../account/lifetime'
+import { addAccountHooks } from '../../account/lifecycle'
+import { linkedRoomCode } from '../../account/room-link'
 import { t } from '../../kernel/language'
-import { coopToast } from '../../kernel/notice'
 import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
-import { onAction } from '../../threads/actions'
+import { coopToast } from '../../kernel/toast'
+import { onThreadAction } from '../../threads/actions'
 import type { ChatMessage } from '../../threads/message'
-import { onNewsOf } from '../../threads/store'
+import { onRemoteChange } from '../../threads/store'
 import type { Thread } from '../../threads/thread'
-import { roomToJoin } from '../guests/tab'
-import { coopEndSession, coopJoinRoomSmart, keepAndLeave, nowMember, outside } from './control'
-import './edge'
-import { heard, othersRead, readersOf } from './heard'
-import { coopTagOutgoing, isInRoom, isOwn, roomOf } from './marks'
-import { tellTitle } from './people'
-import { planChanged, planChanges, planSharing } from './plans'
+import { roomToJoin } from '../guests/tab-values'
+import { coopEndSession, coopJoinRoomSmart, keepAndLeave, publishMembership, untilNoSession } from './lifecycle'
+import './prompt-edge'
+import { coopTagOutgoing, isInRoom, isUnshared, roomOf } from './message-rooms'
+import { isReadByOthers, messagesForModel, readersOf } from './messages-for-model'
+import { publishTitle } from './people'
+import { afterPlanEdit, beforePlanEdit, planSharing } from './plans'
 import './presence'
-import { coopIsActive, openSession } from './session'
-import './talk'
-import { coopCanRequest, coopClaimTurn, coopHoldsUp, coopReleaseTurn, coopSay } from './turn'
+import { coopIsActive, openThreadSession } from './session'
+import './room-chat'
+import { coopCanRequest, coopClaimTurn, coopReleaseTurn, publishMessage, warnIfTurnTaken } from './turn'
 import { coopPublishTyping } from './typing'
 
 const coop = {
@@ -26,30 +26,30 @@ const coop = {
   coopIsActive,
   /** Whether this person may ask a model in a thread now: in a session, one participant at a time does. */
   coopCanRequest,
-  coopHoldsUp,
+  warnIfTurnTaken,
   coopClaimTurn,
   /** Call it when an answer has ended, in whatever way: the next participant may ask. */
   coopReleaseTurn,
   coopPublishTyping,
-  nowMember,
-  outside,
+  publishMembership,
+  untilNoSession,
   /** Whether this person may ask for a new version of an answer: in a session, only if the prompt was theirs. */
   mayAnswerAgain: (thread: Thread, { coopReplyTo, coopAuthor }: ChatMessage) =>
     !coopIsActive(thread) || [undefined, state.coopSession!.selfId].includes(coopReplyTo ?? coopAuthor),
-  coopSay,
+  publishMessage,
   coopTagOutgoing,
-  isOwn,
+  isUnshared,
   isInRoom,
   roomOf,
   readersOf,
-  othersRead,
-  heard,
+  isReadByOthers,
+  messagesForModel,
   coopParticipants: () => state.coopSession?.participants ?? [],
   /** The language of the model's replies in the open thread's room. */
-  hostLang: () => openSession()?.meta.hostLang,
-  tellTitle,
-  planChanges,
-  planChanged,
+  hostLang: () => openThreadSession()?.meta.hostLang,
+  publishTitle,
+  beforePlanEdit,
+  afterPlanEdit,
   planSharing,
   /** Stops sharing a thread, because it was deleted or moved to the Vault. */
   withdraw(thread: Thread) {
@@ -72,14 +72,14 @@ const leaveArchived = (thread: Thread) => {
   void keepAndLeave()
   coopToast(t('Thread arquivada: você saiu da sessão CO-OP dela, sem encerrar a sala.'))
 }
-onAction(leaveArchived)
-onNewsOf(leaveArchived)
+onThreadAction(leaveArchived)
+onRemoteChange(leaveArchived)
 
 /** The code of the room to join. It is removed from the address, or each reload would join again. */
-let invited = invitedTo
+let invited = linkedRoomCode
 if (invited) history.replaceState(null, '', location.pathname)
 
-onAccount({
+addAccountHooks({
   name: 'coop',
   order: 60,
   shown(user) {

@@ -1,15 +1,15 @@
 import { announce } from '../../kernel/announce'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
 import { coopSafeColor, coopSafeUrl } from '../../kernel/person'
 import { state } from '../../kernel/state'
-import { same } from '../../threads/changes'
+import { coopToast } from '../../kernel/toast'
+import { isEqual } from '../../threads/changes'
 import { checkLocalServerOnline } from '../../threads/kind'
 import { saveThread } from '../../threads/store'
 import { isDefaultThreadTitle, type Thread } from '../../threads/thread'
-import { type Entries, ownColor } from './colors'
-import { coopApplyGuestKind, coopEndSession, onTheWay } from './control'
+import { ownColor, type ParticipantRecords } from './colors'
+import { coopApplyGuestKind, coopEndSession, pendingEntry } from './lifecycle'
 import { leaveRoom, type Room, wasRemoved } from './room'
 import {
   COOP_COLORS,
@@ -32,8 +32,8 @@ const participant = (id: string, entry: Record<string, unknown>): Participant =>
   guest: entry.guest === true,
 })
 
-/** The host has removed the room, or this person from it. Guests can go on reading; for others, the session ends. */
-const roomIsOver = (session: Session, room: Room, isRemoved = false) => {
+/** Call it once the host has removed the room, or this person from it. Guests can go on reading, for others the session ends. */
+const handleRoomEnd = (session: Session, room: Room, isRemoved = false) => {
   if (session.isOver) return
   session.isOver = true
   const isGuest = state.currentUser?.guest
@@ -42,18 +42,18 @@ const roomIsOver = (session: Session, room: Room, isRemoved = false) => {
     void leaveRoom(room, 'gone')
     redraw()
   } else coopEndSession()
-  const ended = isGuest
+  const endedText = isGuest
     ? 'O anfitrião encerrou a sessão CO-OP. Você pode continuar lendo, mas para promptar crie sua conta gratuita.'
     : 'O anfitrião encerrou a sessão CO-OP.'
-  coopToast(t(isRemoved ? 'O anfitrião tirou você desta sala.' : ended))
+  coopToast(t(isRemoved ? 'O anfitrião tirou você desta sala.' : endedText))
 }
 
-const followPeople = (session: Session, room: Room, people: Entries | null) => {
+const followPeople = (session: Session, room: Room, people: ParticipantRecords | null) => {
   // The room was removed, which `followMeta` handles.
   if (!people) return
   if (!people[session.selfId]) {
     // Either the host has removed this person, or the room was opened anew while they were offline.
-    const end = (isRemoved?: boolean) => roomIsOver(session, room, isRemoved)
+    const end = (isRemoved?: boolean) => handleRoomEnd(session, room, isRemoved)
     return void wasRemoved(room).then(end, () => end())
   }
   const color = ownColor(people, session.selfId)
@@ -62,10 +62,10 @@ const followPeople = (session: Session, room: Room, people: Entries | null) => {
     room.write({ [`participants/${session.selfId}/color`]: color }).catch(() => {})
   }
   session.participants = Object.entries(people).map(([id, entry]) => participant(id, entry))
-  session.isPeopled = true
+  session.hasParticipantList = true
   const { thread } = session
   const members = session.participants.map(({ name, color, avatar, online }) => ({ name, color, avatar, online }))
-  if (thread && !same(thread.coopMembers, members)) {
+  if (thread && !isEqual(thread.coopMembers, members)) {
     thread.coopMembers = members
     void saveThread(thread)
   }
@@ -74,15 +74,15 @@ const followPeople = (session: Session, room: Room, people: Entries | null) => {
 }
 
 /** Sends a thread's new title to its room, if this person is the host. Joiners can rename their copies for themselves. */
-export const tellTitle = async (thread: Thread) => {
+export const publishTitle = async (thread: Thread) => {
   // The thread's room may still be opening.
-  await onTheWay(thread)
+  await pendingEntry(thread)
   const { coopSession: session } = state
   if (session?.thread !== thread || !session.room || session.room.ended || !coopIsHost()) return
   session.room.write({ 'meta/threadTitle': thread.title.slice(0, 200) }).catch(() => {}) // Somebody else is the host by now.
 }
 
-const takeTitle = ({ thread, meta }: Session, title = '') => {
+const applyTitle = ({ thread, meta }: Session, title = '') => {
   if (!thread?.coopGuest || !title || thread.title === title) return
   if (thread.title !== meta.threadTitle && !isDefaultThreadTitle(thread.title)) return
   thread.title = title
@@ -90,16 +90,16 @@ const takeTitle = ({ thread, meta }: Session, title = '') => {
 }
 
 const followMeta = (session: Session, room: Room, meta: RoomMeta | null) => {
-  if (!meta?.host) return roomIsOver(session, room)
-  const { host: before, next } = session.meta
-  takeTitle(session, meta.threadTitle)
+  if (!meta?.host) return handleRoomEnd(session, room)
+  const { host: previousHost, next: candidate } = session.meta
+  applyTitle(session, meta.threadTitle)
   session.meta = meta
   const isMine = meta.host === session.selfId
   // Only once per choice: two devices of the host with different languages would overwrite each other forever.
   const lang = isMine ? state.i18nLang : undefined
   if (lang && lang !== session.lang && lang !== meta.hostLang) void room.write({ 'meta/hostLang': lang })
   session.lang = lang
-  if (before && before !== meta.host) {
+  if (previousHost && previousHost !== meta.host) {
     coopToast(
       isMine
         ? t('Você agora é o anfitrião desta sessão.')
@@ -108,12 +108,12 @@ const followMeta = (session: Session, room: Room, meta: RoomMeta | null) => {
           }),
     )
   }
-  if (meta.next === session.selfId && next !== meta.next) {
+  if (meta.next === session.selfId && candidate !== meta.next) {
     const nome = coopParticipant(meta.host)?.name || t('Alguém')
     announce(t('{nome} quer passar a liderança desta sessão para você.', { nome }))
   }
-  if (isMine && before === meta.host && next && !meta.next && coopParticipant(next)) {
-    coopToast(t('{nome} prefere não liderar agora.', { nome: coopParticipant(next)!.name }))
+  if (isMine && previousHost === meta.host && candidate && !meta.next && coopParticipant(candidate)) {
+    coopToast(t('{nome} prefere não liderar agora.', { nome: coopParticipant(candidate)!.name }))
   }
   redraw()
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { estruturaDeDados, type StructurePlan } from '../../structure/plan'
-import { joinPlans } from './plans'
+import { mergePlans } from './plans'
 
 const plan = (fields: Partial<StructurePlan>) =>
   estruturaDeDados({ resumo: 'R', ramos: [{ nome: 'A', detalhe: 'a' }], perguntas: ['P?', 'Q?'], ...fields })
@@ -54,5 +54,5 @@ test.each<[name: string, had: object, mine: object, theirs: object, expected: ob
     { ramos: [{ nome: 'A', detalhe: 'a' }, { nome: 'C' }] },
   ],
 ])('merging a plan from the room: %s', (_, had, mine, theirs, expected) => {
-  expect(joinPlans(plan(had), plan(mine), plan(theirs))).toMatchObject(plan(expected))
+  expect(mergePlans(plan(had), plan(mine), plan(theirs))).toMatchObject(plan(expected))
 })

@@ -9,14 +9,20 @@ import { html, nothing } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import { saveThread } from '../../threads/store'
 import { activeThread, type Thread } from '../../threads/thread'
-import { coopReopenSession } from './control'
 import { openJoinCoopModal, openShareModal } from './dialog'
-import { coopIsActive, coopThreadPodeSerCompartilhada, isLeader, openSession, type Participant } from './session'
+import { coopReopenSession } from './lifecycle'
+import {
+  coopIsActive,
+  coopThreadPodeSerCompartilhada,
+  isRoomHost,
+  openThreadSession,
+  type Participant,
+} from './session'
 
 const face = (participant: Participant) =>
   coopFace(
     participant,
-    isLeader(state.coopSession!, participant) ? `${participant.name} ${t('(anfitrião)')}` : participant.name,
+    isRoomHost(state.coopSession!, participant) ? `${participant.name} ${t('(anfitrião)')}` : participant.name,
   )
 
 const presenceBar = () => html`<div class="row coop-presence" id="coopPresenceBar">
@@ -79,7 +85,7 @@ frame.side.add({
   name: 'shared',
   order: 30,
   view() {
-    const session = openSession()
+    const session = openThreadSession()
     if (!session) return nothing
     const place = session.simulated ? t('(local)') : session.room?.code
     return html`<div class="row fine cap" id="sidebarShared">Threads compartilhadas</div>

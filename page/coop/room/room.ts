@@ -1,29 +1,29 @@
 import type { DatabaseReference, DataSnapshot } from 'firebase/database'
 import { ROOM_PARTS } from '../../../common/rooms'
-import { offline } from '../../account/ask'
-import { type Hosted, initFirebase } from '../../account/hosted'
+import { offlineError } from '../../account/call-service'
+import { type FirebaseClient, initFirebase } from '../../account/firebase'
 
-type Told = ReturnType<DataSnapshot['val']>
+type RoomValue = ReturnType<DataSnapshot['val']>
 
 /** This page's connection to one room in the live database. Paths are relative to the room, such as "meta/host". */
 export interface Room {
   code: string
   /** This person's participant id. */
   selfId: string
-  live: Hosted['live']
+  live: FirebaseClient['live']
   at(path?: string): DatabaseReference
-  read(path: string): Promise<Told>
+  read(path: string): Promise<RoomValue>
   /** Writes several paths at once; null deletes one. */
   write(parts: Record<string, unknown>): Promise<void>
   /** Calls `hear` with the value at a path, at once and after each change, until this page leaves the room. */
-  follow(path: string, hear: (told: Told) => unknown): void
+  follow(path: string, hear: (told: RoomValue) => unknown): void
   /** Where the database client itself tells whether it is connected. */
   connection: DatabaseReference
   online: boolean
   /** True once this page has left the room. */
   ended: boolean
   /** Callbacks for whenever the connection is established, after this person was marked as online. */
-  onBack: (() => void)[]
+  onReconnect: (() => void)[]
   onEnd: (() => void)[]
 }
 
@@ -33,16 +33,16 @@ const SYMBOLS = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
 export const coopGenRoomId = () =>
   Array.from(crypto.getRandomValues(new Uint8Array(8)), byte => SYMBOLS[byte & 31]).join('')
 
-const PATIENCE = 10_000
+const TIMEOUT_MS = 10_000
 
 /** Rejects if the room doesn't answer in time: the database client itself would wait for the network forever. */
-export const soon = <T>(answer: Promise<T>): Promise<T> =>
-  Promise.race([answer, new Promise<never>((_, fail) => setTimeout(() => fail(offline()), PATIENCE))])
+export const withTimeout = <T>(answer: Promise<T>): Promise<T> =>
+  Promise.race([answer, new Promise<never>((_, fail) => setTimeout(() => fail(offlineError()), TIMEOUT_MS))])
 
 /** Gives access to a room. Nothing is read or written yet. */
 export const findRoom = async (code: string, selfId: string): Promise<Room> => {
   const client = await initFirebase()
-  if (!client) throw offline()
+  if (!client) throw offlineError()
   const { live, db } = client
   const at = (path = '') => live.ref(db, `rooms/${code}/${path}`)
   const onEnd: Room['onEnd'] = []
@@ -51,13 +51,13 @@ export const findRoom = async (code: string, selfId: string): Promise<Room> => {
     selfId,
     live,
     at,
-    read: async path => (await soon(live.get(at(path)))).val(),
+    read: async path => (await withTimeout(live.get(at(path)))).val(),
     write: parts => live.update(at(), parts),
     follow: (path, hear) => void onEnd.push(live.onValue(at(path), part => void hear(part.val()))),
     connection: live.ref(db, '.info/connected'),
     online: false,
     ended: false,
-    onBack: [],
+    onReconnect: [],
     onEnd,
   }
 }
@@ -79,40 +79,40 @@ const ownOnline = ({ at, selfId }: Room) => at(`participants/${selfId}/online`)
 const ownTyping = ({ at, selfId }: Room) => at(`typing/${selfId}`)
 
 /** Marks this person as online, and has the database mark them as offline once the connection is lost. */
-const beHere = async (room: Room) => {
+const markOnline = async (room: Room) => {
   const { live } = room
   await Promise.all([
     live.onDisconnect(ownOnline(room)).set(false),
     live.onDisconnect(ownTyping(room)).remove(),
     live.set(ownOnline(room), true),
   ])
-  if (!room.ended) for (const then of room.onBack) then()
+  if (!room.ended) for (const callback of room.onReconnect) callback()
 }
 
 /** Adds this person to the room's participants, and marks them as online again after each lost connection. */
-export const standIn = async (room: Room, entry: Record<string, unknown>) => {
+export const addSelf = async (room: Room, entry: Record<string, unknown>) => {
   const { live, read, write, selfId } = room
-  const place = `participants/${selfId}`
-  const known = await read(place)
+  const path = `participants/${selfId}`
+  const existing = await read(path)
   // Somebody who returns keeps the name and the colour that the others know.
-  const same = known && { name: known.name, color: known.color }
-  const entered = { ...entry, ...same, online: true, ts: live.serverTimestamp() }
-  await soon(write({ [place]: entered })).catch(error => {
+  const keptFields = existing && { name: existing.name, color: existing.color }
+  const entered = { ...entry, ...keptFields, online: true, ts: live.serverTimestamp() }
+  await withTimeout(write({ [path]: entered })).catch(error => {
     // The write may still arrive, and would show somebody who isn't there.
     void leaveRoom(room)
     throw error
   })
-  const here = () => {
-    if (!room.ended && room.online) void beHere(room).catch(() => {}) // The room was removed, which `followMeta` handles.
+  const reportOnline = () => {
+    if (!room.ended && room.online) void markOnline(room).catch(() => {}) // The room was removed, which `followMeta` handles.
   }
   room.onEnd.push(
     live.onValue(room.connection, connected => {
       room.online = connected.val() === true
-      here()
+      reportOnline()
     }),
   )
   // The database may notice late that another connection or window of this person is gone, and then mark them as offline.
-  room.follow(`${place}/online`, online => online === false && here())
+  room.follow(`${path}/online`, online => online === false && reportOnline())
 }
 
 /** Leaves the room, or removes it for everybody. 'gone': it was removed already, and any write would create it anew. */
@@ -121,13 +121,13 @@ export const leaveRoom = async (room: Room, how: 'leave' | 'remove' | 'gone' = '
   for (const end of room.onEnd.splice(0)) end()
   room.ended = true
   const { live, write } = room
-  const farewells = [live.onDisconnect(ownOnline(room)).cancel(), live.onDisconnect(ownTyping(room)).cancel()]
+  const cancellations = [live.onDisconnect(ownOnline(room)).cancel(), live.onDisconnect(ownTyping(room)).cancel()]
   const writes = {
     leave: () => [live.set(ownOnline(room), false), live.remove(ownTyping(room))],
     remove: () => [write(Object.fromEntries(ROOM_PARTS.map(part => [part, null])))],
     gone: () => [],
   }[how]()
-  for (const result of await Promise.allSettled([...farewells, ...writes])) {
+  for (const result of await Promise.allSettled([...cancellations, ...writes])) {
     if (result.status === 'rejected') console.warn('[coop] saída da sala:', result.reason)
   }
 }

@@ -1,4 +1,4 @@
-import { firebaseReady } from '../../account/hosted'
+import { firebaseReady } from '../../account/firebase'
 import { edition } from '../../account/settings'
 import { t } from '../../kernel/language'
 import { accountState, state } from '../../kernel/state'
@@ -51,10 +51,10 @@ export interface Session {
   /** Null in a simulated session, and until the room has answered. */
   room: Room | null
   /** Resolves when the session ends in this window. */
-  over: Promise<void>
+  untilEnded: Promise<void>
   end(): void
   /** Whether the earlier messages were sent to the room. New ones wait for that. */
-  isBrought?: boolean
+  isSynced?: boolean
   /** True without a live database: the session runs on this page alone, with made-up people. */
   simulated: boolean
   meta: RoomMeta
@@ -64,11 +64,11 @@ export interface Session {
   /** What others are typing, by participant. */
   typing: Record<string, { name?: string; color?: string; text?: string; ts?: number }>
   /** Set if this window opened the room. It then sends everything that belongs there, not only this person's messages. */
-  opens?: true
+  hasOpenedRoom?: true
   /** The language that this window, as the host's, has set for the room. */
   lang?: string
   /** Set once the list of participants has arrived. */
-  isPeopled?: true
+  hasParticipantList?: true
   /** Set once the host has removed the room, or this person from it. Guests can go on reading, others have left. */
   isOver?: boolean
 }
@@ -105,7 +105,7 @@ export const coopIsActive = (thread: Thread | null | undefined = activeThread())
   !!thread && state.coopSession?.thread === thread
 
 /** This window's session, if it is on the open thread. */
-export const openSession = () => (coopIsActive() ? (state.coopSession as CoopSession) : undefined)
+export const openThreadSession = () => (coopIsActive() ? (state.coopSession as CoopSession) : undefined)
 
 export const coopParticipant = (id?: string | null) =>
   state.coopSession?.participants.find(participant => participant.id === id)
@@ -117,10 +117,10 @@ export const turnHolder = () => {
 }
 
 /** Whether another participant has the turn. */
-export const isHeldUp = () => ![undefined, state.coopSession?.selfId].includes(turnHolder()?.id)
+export const isTurnTaken = () => ![undefined, state.coopSession?.selfId].includes(turnHolder()?.id)
 
-/** The participants who are online. Only they count towards `MOST_PARTICIPANTS`. */
-export const peopleThere = ({ participants }: Session) => participants.filter(({ online }) => online)
+/** The participants who are online. Only they count towards `MAX_PARTICIPANTS`. */
+export const onlinePeople = ({ participants }: Session) => participants.filter(({ online }) => online)
 
 export const coopSelf = () => coopParticipant(state.coopSession?.selfId)
 
@@ -128,9 +128,9 @@ export const coopSelf = () => coopParticipant(state.coopSession?.selfId)
 export const coopSelfIdProvavel = () =>
   state.coopSession?.selfId ?? (state.currentUser ? `u_${state.currentUser.userId}` : null)
 
-export const isLeader = ({ meta }: Session, { id }: Pick<Participant, 'id'>) => meta.host === id
+export const isRoomHost = ({ meta }: Session, { id }: Pick<Participant, 'id'>) => meta.host === id
 
-export const coopIsHost = ({ coopSession: session } = state) => !!session && isLeader(session, { id: session.selfId })
+export const coopIsHost = ({ coopSession: session } = state) => !!session && isRoomHost(session, { id: session.selfId })
 
 /** Nothing of a Vault thread leaves this device, so it can't be shared. */
 export const coopThreadPodeSerCompartilhada = (thread?: Thread | null) => !isVault(thread)

@@ -1,9 +1,9 @@
-import { MOST_PARTICIPANTS } from '../../../common/rooms'
+import { MAX_PARTICIPANTS } from '../../../common/rooms'
 import { closeAllDialogs } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
+import { coopToast } from '../../kernel/toast'
 import { COOP_COLORS, type Session } from './session'
 
 const NAMES = ['Ana', 'Bruno', 'Carla', 'Diego', 'Elena', 'Felipe']
@@ -17,7 +17,7 @@ const coopChatSystem = ({ chatLog }: Session, text: string) => {
 const coopAddSimulatedUser = (session: Session) => {
   const { participants } = session
   const count = participants.length
-  if (count >= MOST_PARTICIPANTS) return
+  if (count >= MAX_PARTICIPANTS) return
   const name =
     NAMES.find(one => !participants.some(participant => participant.name === one)) ??
     t('Convidado {n}', { n: count + 1 })
@@ -51,7 +51,7 @@ export const simulation = (session: Session) => {
   const count = session.participants.length
   return html`<div class="coop-ways">
     ${
-      count < MOST_PARTICIPANTS
+      count < MAX_PARTICIPANTS
         ? html`<button class="btn" @click=${() => coopAddSimulatedUser(session)}>Simular entrada de participante</button>`
         : nothing
     }

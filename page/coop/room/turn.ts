@@ -1,68 +1,68 @@
+import { listsOf } from '../../chat/message-lists'
 import { promptGates } from '../../chat/send'
-import { listsOf } from '../../chat/shown'
 import { announce } from '../../kernel/announce'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
+import { coopToast } from '../../kernel/toast'
 import type { ChatMessage } from '../../threads/message'
 import type { Thread } from '../../threads/thread'
-import { places } from './arriving'
-import { onTheWay } from './control'
-import { askIn, isKnown, roomOf } from './marks'
-import { bring, noteChanged } from './messages'
-import { freeTurn, type Room, soon } from './room'
-import { type CoopSession, coopIsActive, coopParticipant, isHeldUp, isOnThread, sessionParts } from './session'
+import { roomPositions } from './incoming'
+import { pendingEntry } from './lifecycle'
+import { isMessageInRoom, roomOf, setPromptRoom } from './message-rooms'
+import { noteChanged, syncRoom } from './outgoing'
+import { freeTurn, type Room, withTimeout } from './room'
+import { type CoopSession, coopIsActive, coopParticipant, isOnThread, isTurnTaken, sessionParts } from './session'
 import { coopPublishTyping } from './typing'
 
 /** Whether this person may ask the model in this thread now. */
-export const coopCanRequest = (thread?: Thread | null) => state.coopSession?.thread !== thread || !isHeldUp()
+export const coopCanRequest = (thread?: Thread | null) => state.coopSession?.thread !== thread || !isTurnTaken()
 
 /** The room in which this window has the turn. */
-let held: Room | null = null
+let turnRoom: Room | null = null
 
 /** Sends a new or changed message to the thread's room, if the thread is in a session. */
-export const coopSay = (thread: Thread, message: ChatMessage) => {
+export const publishMessage = (thread: Thread, message: ChatMessage) => {
   const { coopSession: session } = state
   if (!isOnThread(session) || session.thread !== thread) return
   if (message.role === 'user') coopPublishTyping('')
-  if (places.has(message.mid)) noteChanged(message)
-  bring(session)
+  if (roomPositions.has(message.mid)) noteChanged(message)
+  syncRoom(session)
 }
 
 /** For writes to the turn: the database refuses them once somebody else has it, which is fine. */
 const ignore = () => {}
 
 /** Takes the turn, unless another participant who is online has it. If two try at the same moment, one of them gets it. */
-const take = async (room: Room) => {
+const takeTurn = async (room: Room) => {
   const { live, at, write, selfId } = room
   const turn = at('turn')
-  const asked = live.runTransaction(
+  const transaction = live.runTransaction(
     turn,
-    (now: { holder?: string } | null) => {
-      const isTaken = now?.holder && now.holder !== selfId && coopParticipant(now.holder)?.online
+    (current: { holder?: string } | null) => {
+      const isTaken = current?.holder && current.holder !== selfId && coopParticipant(current.holder)?.online
       return isTaken ? undefined : { holder: selfId, ts: live.serverTimestamp() }
     },
     { applyLocally: false },
   )
-  const answer = await soon(asked).catch(error => {
+  const result = await withTimeout(transaction).catch(error => {
     // The turn may still be granted later, when nobody waits for it any more: it is freed then.
-    void asked.then(({ committed }) => (committed ? write({ turn: freeTurn(room) }) : undefined)).catch(ignore)
+    void transaction.then(({ committed }) => (committed ? write({ turn: freeTurn(room) }) : undefined)).catch(ignore)
     if (!/permission/i.test(error.message)) throw error
   })
-  if (!answer?.committed) return false
-  held = room
+  if (!result?.committed) return false
+  turnRoom = room
   // Not set earlier: a disconnect would then free somebody else's turn.
   live.onDisconnect(turn).set(freeTurn(room)).catch(ignore)
   return true
 }
 
-const waitForOthers = () => t('Aguarde: outro participante está com a vez. Você pode enviar uma sugestão.')
+const turnTakenText = () => t('Aguarde: outro participante está com a vez. Você pode enviar uma sugestão.')
 
 /** Whether another participant has the turn. If so, a notice says it. */
-export const coopHoldsUp = (thread: Thread) => {
+export const warnIfTurnTaken = (thread: Thread) => {
   if (coopCanRequest(thread)) return false
-  coopToast(waitForOthers())
+  coopToast(turnTakenText())
   return true
 }
 
@@ -71,25 +71,25 @@ export const coopHoldsUp = (thread: Thread) => {
  * needed outside of a session, nor for a new version of an answer (`old`) that the room doesn't have.
  */
 export const coopClaimTurn = async (thread: Thread, old?: ChatMessage): Promise<string | undefined> => {
-  askIn(thread, null)
-  if (old && thread.messages.includes(old) && !isKnown(thread.coopRoom, old)) return
+  setPromptRoom(thread, null)
+  if (old && thread.messages.includes(old) && !isMessageInRoom(thread.coopRoom, old)) return
   // A prompt that is sent while the room is still opening is meant for the others too.
-  const opened = onTheWay(thread)
-  if (opened) {
-    await opened
-    return coopIsActive(thread) || onTheWay(thread)
+  const entry = pendingEntry(thread)
+  if (entry) {
+    await entry
+    return coopIsActive(thread) || pendingEntry(thread)
       ? coopClaimTurn(thread, old)
       : t('A sala não abriu, e nada foi enviado.')
   }
   const { coopSession: session } = state
   if (session?.thread !== thread) return
   const { room, simulated, selfId } = session
-  if (!coopCanRequest(thread)) return waitForOthers()
-  askIn(thread, room?.code ?? '')
+  if (!coopCanRequest(thread)) return turnTakenText()
+  setPromptRoom(thread, room?.code ?? '')
   if (simulated) session.turnHolder = selfId
-  if (!room || room.ended || held === room) return
+  if (!room || room.ended || turnRoom === room) return
   try {
-    return (await take(room)) ? undefined : waitForOthers()
+    return (await takeTurn(room)) ? undefined : turnTakenText()
   } catch (error) {
     return (error as Error).message
   }
@@ -100,17 +100,17 @@ export const coopReleaseTurn = () => {
   const { coopSession: session } = state
   if (isOnThread(session)) {
     if (state.answering === session.thread) return
-    bring(session)
+    syncRoom(session)
   }
   if (session?.simulated && session.turnHolder === session.selfId) session.turnHolder = null
-  giveBack()
+  releaseTurn()
 }
 
-const giveBack = () => {
-  if (!held) return
-  held.live.onDisconnect(held.at('turn')).cancel().catch(ignore)
-  held.write({ turn: freeTurn(held) }).catch(ignore)
-  held = null
+const releaseTurn = () => {
+  if (!turnRoom) return
+  turnRoom.live.onDisconnect(turnRoom.at('turn')).cancel().catch(ignore)
+  turnRoom.write({ turn: freeTurn(turnRoom) }).catch(ignore)
+  turnRoom = null
 }
 
 promptGates.add({
@@ -120,7 +120,7 @@ promptGates.add({
 })
 
 /** Has screen readers announce who has the turn, since nothing can be sent from the prompt box meanwhile. */
-const tellTaken = ({ thread, selfId }: CoopSession, holder: string) => {
+const announceTurn = ({ thread, selfId }: CoopSession, holder: string) => {
   if (holder === selfId || !listsOf(thread).length) return
   const name = coopParticipant(holder)?.name || t('Alguém')
   announce(`${name} ${t('está enviando uma solicitação à IA. Aguarde a vez.')}`)
@@ -137,24 +137,24 @@ sessionParts.add({
     const keepTurn = () => {
       if (state.answering !== session.thread || roomOf(session.thread) !== room.code) return
       // The answer may have ended by the time the turn is granted.
-      void take(room).then(coopReleaseTurn).catch(ignore)
+      void takeTurn(room).then(coopReleaseTurn).catch(ignore)
     }
     let isFirst = true
     room.follow('turn', turn => {
       const { holder = null, freedBy } = turn ?? {}
       // A closed window of this person may have left the turn taken. Another window that still needs it takes it again.
-      if (isFirst && holder === session.selfId && !held && state.answering !== session.thread) {
+      if (isFirst && holder === session.selfId && !turnRoom && state.answering !== session.thread) {
         void room.write({ turn: freeTurn(room) }).catch(ignore)
       }
       isFirst = false
-      if (holder && holder !== session.turnHolder) tellTaken(session, holder)
+      if (holder && holder !== session.turnHolder) announceTurn(session, holder)
       session.turnHolder = holder
       redraw()
-      if (!holder) bring(session)
+      if (!holder) syncRoom(session)
       // A turn that the host has freed is for the others. The answer that is still arriving here is sent once it is complete.
       if (!holder && !freedBy && room.online) keepTurn()
     })
-    room.onEnd.push(giveBack)
-    room.onBack.push(keepTurn)
+    room.onEnd.push(releaseTurn)
+    room.onReconnect.push(keepTurn)
   },
 })

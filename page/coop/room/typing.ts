@@ -1,21 +1,21 @@
-import { writtenIn } from '../../chat/prompt'
+import { promptTextOf } from '../../chat/prompt'
 import { now } from '../../kernel/clock'
 import { redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import { coopSelf, type Session, sessionParts } from './session'
 
-const hasWritten = ({ thread }: Session) => !!thread && !!writtenIn(thread).trim()
+const hasWritten = ({ thread }: Session) => !!thread && !!promptTextOf(thread).trim()
 
-/** True while the prompt box holds text from before the session. The others don't see it until it was sent or deleted. */
-let isAlone = false
+/** Hides text that the prompt box held before the session from the others, until it is sent or deleted. */
+let isDraftHidden = false
 
 /** Shows the others what this person has typed in the prompt box. */
 export const coopPublishTyping = (text: string) => {
   const { coopSession: session } = state
   const room = session?.room
   if (!room || room.ended) return
-  isAlone &&= hasWritten(session)
-  if (isAlone && text) return
+  isDraftHidden &&= hasWritten(session)
+  if (isDraftHidden && text) return
   const { name = '', color = '' } = coopSelf() ?? {}
   const entry = { name, color, text: text.slice(0, 2000), ts: room.live.serverTimestamp() }
   // A failure doesn't matter: the next keystroke sends all of it again.
@@ -23,13 +23,13 @@ export const coopPublishTyping = (text: string) => {
 }
 
 /** In ms: after that, what somebody was typing disappears, since they may have closed the browser. */
-const STALE = 8000
+const STALE_MS = 8000
 
 export const typingNow = () => {
   const { coopSession: session } = state
   return Object.entries(session?.typing ?? {}).filter(
     ([id, { text, ts }]) =>
-      id !== session?.selfId && typeof text === 'string' && text.trim() && (!ts || now() - ts < STALE),
+      id !== session?.selfId && typeof text === 'string' && text.trim() && (!ts || now() - ts < STALE_MS),
   )
 }
 
@@ -37,7 +37,7 @@ sessionParts.add({
   name: 'typing',
   order: 40,
   begin(session, room) {
-    isAlone = hasWritten(session)
+    isDraftHidden = hasWritten(session)
     const sweep = setInterval(() => Object.keys(session.typing).length && redraw(), 3000)
     room.onEnd.push(() => clearInterval(sweep))
     room.follow('typing', typing => {

@@ -1,6 +1,6 @@
+import { untilAborted } from '../../../common/delay'
 import { getFileCategory } from '../../../common/extract/category'
 import { type DocumentText, REASONS } from '../../../common/extract/document'
-import { orStopped } from '../../../common/pause'
 import type { FromWorker, ToWorker } from './worker'
 
 export { FILE_TYPE_META, type FileCategory, getFileCategory } from '../../../common/extract/category'
@@ -9,7 +9,7 @@ export type { DocumentText } from '../../../common/extract/document'
 export const MAX_BYTES = 100 * 1024 * 1024
 
 /** How long a worker may make no progress, in ms. */
-const MAX_SILENCE = 60_000
+const MAX_SILENCE_MS = 60_000
 
 interface FileText extends DocumentText {
   /** The length of the whole text. */
@@ -36,35 +36,35 @@ interface Options {
 }
 
 /** How long an idle worker is kept, in ms: starting one takes longer than reading most files. */
-const MAX_IDLE = 10_000
+const MAX_IDLE_MS = 10_000
 
-const resting = new Map<Worker, number>()
+const idleWorkers = new Map<Worker, number>()
 
-const wake = () => {
-  const [found] = resting
+const takeWorker = () => {
+  const [found] = idleWorkers
   if (!found) return new Worker(new URL('./worker.ts', import.meta.url), { type: 'module' })
-  const [worker, end] = found
-  clearTimeout(end)
-  resting.delete(worker)
+  const [worker, timer] = found
+  clearTimeout(timer)
+  idleWorkers.delete(worker)
   return worker
 }
 
-const rest = (worker: Worker) => {
-  const end = window.setTimeout(() => {
-    resting.delete(worker)
+const keepWorker = (worker: Worker) => {
+  const timer = window.setTimeout(() => {
+    idleWorkers.delete(worker)
     worker.terminate()
-  }, MAX_IDLE)
-  resting.set(worker, end)
+  }, MAX_IDLE_MS)
+  idleWorkers.set(worker, timer)
 }
 
 /** Has the page tell the person that a part of the program couldn't be loaded. In a worker, the event isn't sent by itself. */
-const tellMissing = () => dispatchEvent(new Event('vite:preloadError'))
+const reportMissingPart = () => dispatchEvent(new Event('vite:preloadError'))
 
 /**
  * Reads the text of a file. If that fails, or only works for a part, the result has a `reason`. Only a stop through `signal`
  * rejects.
  *
- * A worker reads one file at a time, so that a stop ends it at once. After trouble with a file, it isn't used again.
+ * A worker reads one file at a time, so that a stop ends it at once. After it has failed to read a file, it isn't used again.
  */
 export const readFileContent = async (
   file: File,
@@ -76,39 +76,39 @@ export const readFileContent = async (
   if (category === 'image') return nothing((await canShow(file)) ? undefined : REASONS.noPicture)
   if (file.size > MAX_BYTES) return nothing(REASONS.huge)
 
-  const worker = wake()
-  let isSound = false
-  let silence = 0
+  const worker = takeWorker()
+  let isReusable = false
+  let timer = 0
   let text = ''
   try {
     const reading = new Promise<FileText>(resolve => {
-      const wait = () => {
-        clearTimeout(silence)
-        silence = window.setTimeout(() => resolve(nothing(REASONS.endless)), MAX_SILENCE)
+      const restartTimeout = () => {
+        clearTimeout(timer)
+        timer = window.setTimeout(() => resolve(nothing(REASONS.endless)), MAX_SILENCE_MS)
       }
-      wait()
+      restartTimeout()
       worker.onmessage = ({ data }: MessageEvent<FromWorker>) => {
-        wait()
+        restartTimeout()
         if ('done' in data) onProgress?.(data.done)
         else if ('piece' in data) text += data.piece
         // The PDF reader sends messages of its own, which are ignored.
         else if ('result' in data) {
           const { result, length } = data
-          isSound = result.text !== null
-          if (result.reason === REASONS.notLoaded) tellMissing()
-          resolve({ ...result, length, text: isSound ? text : null })
+          isReusable = result.text !== null
+          if (result.reason === REASONS.notLoaded) reportMissingPart()
+          resolve({ ...result, length, text: isReusable ? text : null })
         }
       }
       worker.onerror = () => {
-        tellMissing()
+        reportMissingPart()
         resolve(nothing(REASONS.notLoaded))
       }
       worker.postMessage({ file, most } satisfies ToWorker)
     })
-    return await orStopped(reading, signal)
+    return await untilAborted(reading, signal)
   } finally {
-    clearTimeout(silence)
-    if (isSound) rest(worker)
+    clearTimeout(timer)
+    if (isReusable) keepWorker(worker)
     else worker.terminate()
   }
 }

@@ -13,7 +13,7 @@ export interface ToWorker {
 export type FromWorker = { done: number } | { piece: string } | { result: DocumentText; length: number }
 
 /** How many characters are sent at once, so that the page isn't blocked. */
-const PIECE = 500_000
+const PIECE_CHARS = 500_000
 
 const tell = (message: FromWorker) => postMessage(message)
 
@@ -25,6 +25,6 @@ addEventListener('message', async ({ data: { file, most } }: MessageEvent<ToWork
   }
   const { text: whole, ...result } = await readDocument(file, options)
   const text = whole && shortened(whole, most).text
-  for (let at = 0; text && at < text.length; at += PIECE) tell({ piece: text.slice(at, at + PIECE) })
+  for (let at = 0; text && at < text.length; at += PIECE_CHARS) tell({ piece: text.slice(at, at + PIECE_CHARS) })
   tell({ result: { ...result, text: text && '' }, length: whole?.length ?? 0 })
 })

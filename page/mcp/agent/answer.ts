@@ -1,28 +1,28 @@
-import { cutFailure, ownWords, type RequestError } from '../../chat/errors'
+import { cutFailure, lastingFailure, type RequestError } from '../../chat/errors'
 import type { ApiMessage } from '../../chat/history'
 import type { Turn } from '../../chat/turn'
-import { failure, fmtNumber, t } from '../../kernel/language'
+import { fmtNumber, t, translatedError } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
+import { coopToast } from '../../kernel/toast'
 import type { ChatMessage } from '../../threads/message'
-import { cutShort } from '../../threads/message'
-import { insertBefore } from '../../threads/places'
+import { incompleteFields } from '../../threads/message'
+import { insertBefore } from '../../threads/message-indexes'
 import { storeMessages } from '../../threads/store'
 import type { Thread } from '../../threads/thread'
 import { velmoraMcp } from '../servers/bridge'
-import { AGENT_MAX_ITER, type Count, mcpAgentTurn } from './loop'
-import { keepPictures } from './pictures'
-import { leftOut, mcpAgentDisponivel } from './tools'
+import { AGENT_MAX_ITER, mcpAgentTurn, type TurnProgress } from './loop'
+import { storePictures } from './pictures'
+import { mcpAgentDisponivel, omittedToolsText } from './tools'
 
 /** The agent's progress with each answer that is being written, by the message's `mid`. */
-const counts = new Map<string, Count>()
+const progressByMessage = new Map<string, TurnProgress>()
 
-export const isAtWork = ({ mid }: ChatMessage) => counts.has(mid)
+export const isAtWork = ({ mid }: ChatMessage) => progressByMessage.has(mid)
 
-/** Shows in the place of an answer until that is there. */
-export const progress = ({ mid }: ChatMessage) => {
-  const { iter, tools, chars, tokens } = counts.get(mid)!
+/** Shown in place of an answer until the answer is there. */
+export const progressView = ({ mid }: ChatMessage) => {
+  const { iter, tools, chars, tokens } = progressByMessage.get(mid)!
   const values = { iter, most: AGENT_MAX_ITER, tools, chars: fmtNumber(chars), tokens: fmtNumber(tokens) }
   const text =
     tools === 1
@@ -34,15 +34,21 @@ export const progress = ({ mid }: ChatMessage) => {
 /** The error to show for an answer that failed. If the model can't use tools, Auto MCP is also switched off in the thread. */
 const failureOf = (error: RequestError, thread: Thread): Error => {
   if (error.code !== 'AGENT_SEM_SUPORTE_TOOLS')
-    return ownWords(error) ?? failure('Erro no modo agente: {erro}', { erro: error.words ?? error.message })
+    return (
+      lastingFailure(error) ?? translatedError('Erro no modo agente: {erro}', { erro: error.words ?? error.message })
+    )
   thread.mcpAgentOn = false
   coopToast(t('O modelo escolhido não suporta ferramentas — modo agente desligado nesta thread.'))
-  return failure(
+  return translatedError(
     'O modelo escolhido não suporta chamada de ferramentas. O agente MCP foi desligado nesta thread — envie a mensagem de novo no modo normal.',
   )
 }
 
-const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Promise<Partial<ChatMessage>> => {
+const answerWithTools = async (
+  turn: Turn,
+  history: ApiMessage[],
+  message: ChatMessage,
+): Promise<Partial<ChatMessage>> => {
   const { thread, signal } = turn
   try {
     const { text, cut } = await mcpAgentTurn(history, {
@@ -52,56 +58,58 @@ const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Pr
         void storeMessages(thread, [card])
         redraw()
       },
-      tell(count) {
-        counts.set(message.mid, count)
+      reportProgress(count) {
+        progressByMessage.set(message.mid, count)
         redraw()
       },
-      store: card => void storeMessages(thread, [card]),
-      keep: keepPictures,
+      storeCard: card => void storeMessages(thread, [card]),
+      savePictures: storePictures,
     })
     const content = text.trim() ? text : t('(O agente não retornou texto.)')
-    return { content, ...(cut && cutShort(cutFailure(cut))) }
+    return { content, ...(cut && incompleteFields(cutFailure(cut))) }
   } catch (error) {
     throw signal.aborted
-      ? failure('Agente interrompido. Os cartões já aprovados ficaram no histórico.')
+      ? translatedError('Agente interrompido. Os cartões já aprovados ficaram no histórico.')
       : failureOf(error as RequestError, thread)
   } finally {
-    counts.delete(message.mid)
+    progressByMessage.delete(message.mid)
   }
 }
 
 /** How long an answer waits for servers that are still being asked, in ms. */
-const PATIENCE = 5000
+const TOOLS_WAIT_MS = 5000
 /** How long an answer waits, in ms, if no server was online the last time: one that is back responds quickly. */
-const MOMENT = 1500
+const OFFLINE_TOOLS_WAIT_MS = 1500
 
 /** Waits for servers that haven't listed their tools yet, as after the start. Resolves to the names of those that are late. */
 const awaitTools = async (signal: AbortSignal) => {
-  const begun = Date.now()
-  const gone = state.mcpServers.flatMap(({ status, nome }) => (status === 'erro' ? nome : []))
-  let asksAgain = gone.length > 0
-  if (asksAgain) {
+  const startedAt = Date.now()
+  const failedServers = state.mcpServers.flatMap(({ status, nome }) => (status === 'erro' ? nome : []))
+  let isRetrying = failedServers.length > 0
+  if (isRetrying) {
     void velmoraMcp.list().finally(() => {
-      asksAgain = false
+      isRetrying = false
     })
   }
-  const late = () =>
-    state.mcpServers.flatMap(({ status, nome }) => (status === 'conectando' && !gone.includes(nome) ? nome : []))
-  const mayCome = () => {
-    const waited = Date.now() - begun
+  const lateServers = () =>
+    state.mcpServers.flatMap(({ status, nome }) =>
+      status === 'conectando' && !failedServers.includes(nome) ? nome : [],
+    )
+  const shouldWait = () => {
+    const waited = Date.now() - startedAt
     // A model with only some of the tools wouldn't know that there are more.
-    if (!state.mcpIsListed || late().length) return waited < PATIENCE
-    return asksAgain && !mcpAgentDisponivel() && waited < MOMENT
+    if (!state.mcpIsListed || lateServers().length) return waited < TOOLS_WAIT_MS
+    return isRetrying && !mcpAgentDisponivel() && waited < OFFLINE_TOOLS_WAIT_MS
   }
-  while (mayCome() && !signal.aborted) await new Promise(done => setTimeout(done, 100))
-  return late()
+  while (shouldWait() && !signal.aborted) await new Promise(done => setTimeout(done, 100))
+  return lateServers()
 }
 
 /** The last notice about tools that the model doesn't get, to show it only once. */
-let told = ''
+let lastNotice = ''
 
 /** Returns the work that answers a turn with tools, or undefined if Auto MCP is off in the thread or has no tools. */
-export const workFor = async ({ thread, signal }: Turn) => {
+export const agentFor = async ({ thread, signal }: Turn) => {
   if (!thread.mcpAgentOn) return
   const late = await awaitTools(signal)
   if (signal.aborted) return
@@ -110,8 +118,8 @@ export const workFor = async ({ thread, signal }: Turn) => {
   }
   const missing = late.length
     ? t('Ainda sem resposta de {lista}: a IA responde sem as ferramentas de lá.', { lista: late.join(', ') })
-    : leftOut()
-  if (missing && missing !== told) coopToast(missing, () => {})
-  told = missing
-  return work
+    : omittedToolsText()
+  if (missing && missing !== lastNotice) coopToast(missing, () => {})
+  lastNotice = missing
+  return answerWithTools
 }

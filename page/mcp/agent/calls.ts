@@ -1,21 +1,21 @@
-import { printOf, sealOf } from '../../../common/print'
-import { listsOf } from '../../chat/shown'
+import { hashOf, secureHashOf } from '../../../common/hash'
+import { listsOf } from '../../chat/message-lists'
 import type { Turn } from '../../chat/turn'
 import { announce } from '../../kernel/announce'
-import { failure, t } from '../../kernel/language'
+import { t, translatedError } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
 import { services } from '../../kernel/services'
+import { coopToast } from '../../kernel/toast'
 import type { ChatMessage } from '../../threads/message'
 import { continueThread } from '../../threads/open'
 import { saveThread, storeMessages } from '../../threads/store'
 import { getThreadKind, type Thread } from '../../threads/thread'
-import { printOfServer, serverNamed, velmoraMcp } from '../servers/bridge'
+import { hashOfServer, serverNamed, velmoraMcp } from '../servers/bridge'
 import type { McpPreCallQuestion } from './questions'
-import type { Target } from './tools'
+import type { ToolRef } from './tools'
 
 /** The message about a tool call that a model has proposed: the call, the person's decision and the result. */
-export interface McpToolCard extends ChatMessage, Target {
+export interface McpToolCard extends ChatMessage, ToolRef {
   role: 'mcp'
   /** The tool's name as the model knows it. */
   nomeFn: string
@@ -41,10 +41,10 @@ export interface McpToolCard extends ChatMessage, Target {
  * may replace: a question stays open until it is answered or its turn ends.
  */
 interface Step {
-  is: 'asks' | 'runs' | 'signs-in'
+  phase: 'asks' | 'runs' | 'signs-in'
   decide?(yes: boolean): void
   /** Why the call can't run yet. */
-  says?: string
+  reason?: string
 }
 const steps = new Map<string, Step>()
 
@@ -54,7 +54,7 @@ export const stepOf = ({ mid }: McpToolCard) => steps.get(mid)
 export const isAsking = () => [...steps.values()].some(({ decide }) => decide)
 
 /** Asks the person about a card, with a notice if they don't see the thread. Rejects if the turn ends before they decide. */
-export const decision = ({ mid, tool, servidor }: McpToolCard, step: Step, { thread, signal }: Turn) =>
+export const askDecision = ({ mid, tool, servidor }: McpToolCard, step: Step, { thread, signal }: Turn) =>
   new Promise<boolean>((decide, fail) => {
     signal.throwIfAborted()
     signal.addEventListener('abort', () => fail(signal.reason), { once: true })
@@ -62,7 +62,7 @@ export const decision = ({ mid, tool, servidor }: McpToolCard, step: Step, { thr
     redraw()
     if (listsOf(thread).length) {
       return announce(
-        step.is === 'signs-in'
+        step.phase === 'signs-in'
           ? t('A IA espera que você entre em {servidor}.', { servidor })
           : t('A IA espera a sua aprovação para usar {ferramenta}, de {servidor}.', { ferramenta: tool, servidor }),
       )
@@ -80,55 +80,56 @@ export const mcpAgentDecidir = (card: McpToolCard, yes: boolean) => stepOf(card)
 const trustedIn = ({ mcpTrusted, kind = 'sync' }: Thread) => (mcpTrusted?.kind === kind ? mcpTrusted.servers : [])
 
 /** From now on, the thread's calls to this server run without asking. */
-export const trustServer = (thread: Thread, { servidor }: Target) => {
-  const servers = [...new Set([...trustedIn(thread), printOfServer(servidor)])]
+export const trustServer = (thread: Thread, { servidor }: ToolRef) => {
+  const servers = [...new Set([...trustedIn(thread), hashOfServer(servidor)])]
   thread.mcpTrusted = { kind: getThreadKind(thread), servers }
   void saveThread(thread)
 }
 
 /** From now on, the person is asked about every call of the thread again. */
-export const trustNone = (thread: Thread) => {
+export const revokeTrust = (thread: Thread) => {
   delete thread.mcpTrusted
   void saveThread(thread)
 }
 
 /** Whether a thread can trust servers. In a room it can't: what others write could make the model misuse the person's tools. */
-export const canBeTrusted = (thread: Thread) => !services.coop?.coopIsActive(thread)
+export const canTrustServers = (thread: Thread) => !services.coop?.coopIsActive(thread)
 
 /** Whether some of the thread's calls may run without asking. */
-export const trustsSome = (thread: Thread) => canBeTrusted(thread) && trustedIn(thread).length > 0
+export const hasTrustedServers = (thread: Thread) => canTrustServers(thread) && trustedIn(thread).length > 0
 
 /** Whether the thread's calls to a server run without asking. After Auto MCP is switched off, none does. */
-export const isTrusted = (thread: Thread, { servidor }: Target) =>
-  !!thread.mcpAgentOn && canBeTrusted(thread) && trustedIn(thread).includes(printOfServer(servidor))
+export const isTrusted = (thread: Thread, { servidor }: ToolRef) =>
+  !!thread.mcpAgentOn && canTrustServers(thread) && trustedIn(thread).includes(hashOfServer(servidor))
 
 /** Whether a tool's description has changed since it last ran in a thread: the server may have replaced the tool. */
-export const hasChanged = ({ servidor, tool }: Target, described: object, { messages }: Thread) => {
-  const ran = (one: ChatMessage) =>
-    one.tool === tool && one.servidor === servidor && ['aprovado', 'auto'].includes(`${one.status}`)
-  const before = messages.findLast(ran)?.versao
+export const hasChanged = ({ servidor, tool }: ToolRef, described: object, { messages }: Thread) => {
+  const hasRun = (message: ChatMessage) =>
+    message.tool === tool && message.servidor === servidor && ['aprovado', 'auto'].includes(`${message.status}`)
+  const lastVersion = messages.findLast(hasRun)?.versao
   // Threads from older versions of the program have a shorter hash.
-  return !!before && before !== sealOf(described) && before !== printOf(described)
+  return !!lastVersion && lastVersion !== secureHashOf(described) && lastVersion !== hashOf(described)
 }
 
 /** Waits until the person has signed in to a card's server, in any window. Resolves to false if they go on without it. */
-const login = async (card: McpToolCard, says: string, turn: Turn) => {
-  const looking = setInterval(() => serverNamed(card.servidor)?.precisaAuth || mcpAgentDecidir(card, true), 300)
+const waitForLogin = async (card: McpToolCard, reason: string, turn: Turn) => {
+  const timer = setInterval(() => serverNamed(card.servidor)?.precisaAuth || mcpAgentDecidir(card, true), 300)
   try {
-    return await decision(card, { is: 'signs-in', says }, turn)
+    return await askDecision(card, { phase: 'signs-in', reason }, turn)
   } finally {
-    clearInterval(looking)
+    clearInterval(timer)
   }
 }
 
 /** Runs an approved call. If the server requires a sign-in, asks the person for it and tries again. */
 export const run = async (card: McpToolCard, turn: Turn): Promise<string> => {
   const { servidor } = card
-  steps.set(card.mid, { is: 'runs' })
+  steps.set(card.mid, { phase: 'runs' })
   redraw()
   try {
-    // The person may have switched the server off to stop just this.
-    if (serverNamed(servidor)?.status === 'parado') throw failure('O servidor {servidor} está desligado.', { servidor })
+    // The person may have switched the server off to stop this very call.
+    if (serverNamed(servidor)?.status === 'parado')
+      throw translatedError('O servidor {servidor} está desligado.', { servidor })
     // Stored before the call: if this window closes while the tool runs, the card still says that it was approved.
     await storeMessages(turn.thread, [card])
     turn.signal.throwIfAborted()
@@ -139,7 +140,7 @@ export const run = async (card: McpToolCard, turn: Turn): Promise<string> => {
     // The call didn't run, and the card has to say so even if the turn ends before the sign-in.
     card.erro = message
     void storeMessages(turn.thread, [card])
-    if (!(await login(card, message, turn))) throw error
+    if (!(await waitForLogin(card, message, turn))) throw error
     delete card.erro
     return await run(card, turn)
   } finally {
@@ -151,7 +152,7 @@ export const run = async (card: McpToolCard, turn: Turn): Promise<string> => {
 export const signIn = (card: McpToolCard) => {
   const step = stepOf(card)!
   velmoraMcp.oauth!(card.servidor).catch(({ message }: Error) => {
-    step.says = message
+    step.reason = message
     redraw()
   })
 }

@@ -1,18 +1,18 @@
 import './card.css'
 import { guard } from 'lit-html/directives/guard.js'
-import { leadOn } from '../../chat/shown'
-import { display } from '../../kernel/appearance'
+import { followReplyAgain } from '../../chat/message-lists'
+import { displayKey } from '../../kernel/appearance'
 import { type IconName, icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { longText } from '../../kernel/long-text'
 import { html, nothing, redraw } from '../../kernel/markup'
-import { isWrittenElsewhere, watch } from '../../threads/elsewhere'
 import type { ChatMessage } from '../../threads/message'
+import { isWrittenElsewhere, watchLock } from '../../threads/message-locks'
 import { isVault, type Thread } from '../../threads/thread'
-import { canBeTrusted, isTrusted, type McpToolCard, mcpAgentDecidir, signIn, stepOf, trustServer } from './calls'
-import { mcpImagensDe } from './images'
+import { canTrustServers, isTrusted, type McpToolCard, mcpAgentDecidir, signIn, stepOf, trustServer } from './calls'
 import { DISCARDED_RESULT } from './loop'
-import { madePicture } from './pictures'
+import { mcpImagensDe } from './picture-addresses'
+import { storedPictureView } from './pictures'
 import { argsText, chosenOption, type McpPreCallQuestion } from './questions'
 
 const MCP_CARD_ROTULOS = {
@@ -25,10 +25,10 @@ const MCP_CARD_ROTULOS = {
 
 /** The status to show. A question whose turn has ended can't be answered any more, and shows as expired. */
 const effectiveStatus = (card: McpToolCard) =>
-  card.status === 'pendente' && stepOf(card)?.is !== 'asks' ? 'expirado' : card.status
+  card.status === 'pendente' && stepOf(card)?.phase !== 'asks' ? 'expirado' : card.status
 
 const labelOf = (card: McpToolCard): readonly [icon: IconName, text: string, look?: string] => {
-  const step = stepOf(card)?.is
+  const step = stepOf(card)?.phase
   if (step === 'runs') return ['loader-circle', 'executando…', 'ic-spin']
   if (step === 'signs-in') return ['key-round', 'aguardando login']
   if (isWrittenElsewhere(card)) return ['app-window', 'em outra janela']
@@ -41,22 +41,22 @@ const stateLine = (card: McpToolCard) => {
 }
 
 const decide = (thread: Thread, card: McpToolCard, yes: boolean, { currentTarget, detail }: MouseEvent) => {
-  const place = (currentTarget as Element).closest('.mcp-card')!
+  const cardElement = (currentTarget as Element).closest('.mcp-card')!
   mcpAgentDecidir(card, yes)
-  leadOn(thread)
+  followReplyAgain(thread)
   // After a decision by keyboard, the focus stays at this card.
-  if (!detail) redraw(() => place.querySelector('summary')?.focus({ preventScroll: true }))
+  if (!detail) redraw(() => cardElement.querySelector('summary')?.focus({ preventScroll: true }))
 }
 
-const question = (card: McpToolCard, asked: McpPreCallQuestion) => {
-  const chosen = chosenOption(asked, card)
+const question = (card: McpToolCard, choice: McpPreCallQuestion) => {
+  const chosen = chosenOption(choice, card)
   const pick = (option: string) => {
-    card.sel = { ...card.sel, [asked.param]: option }
+    card.sel = { ...card.sel, [choice.param]: option }
     redraw()
   }
-  return html`<h4 class="row fine chat-card-part">${icon('sliders-horizontal')}${t(asked.rotulo)}</h4>
+  return html`<h4 class="row fine chat-card-part">${icon('sliders-horizontal')}${t(choice.rotulo)}</h4>
     <div class="mcp-question">
-      ${asked.opcoes.map(
+      ${choice.opcoes.map(
         option => html`<button aria-pressed=${option === chosen} @click=${() => pick(option)}>${option}</button>`,
       )}
     </div>`
@@ -65,7 +65,7 @@ const question = (card: McpToolCard, asked: McpPreCallQuestion) => {
 const approval = (thread: Thread, card: McpToolCard) => html`<footer>
   ${wordButton(t('Aprovar'), event => decide(thread, card, true, event), 'small go', 'check')}
   ${
-    isTrusted(thread, card) || !canBeTrusted(thread)
+    isTrusted(thread, card) || !canTrustServers(thread)
       ? nothing
       : wordButton(
           t('Aprovar p/ esta thread'),
@@ -84,7 +84,7 @@ const approval = (thread: Thread, card: McpToolCard) => html`<footer>
 const login = (thread: Thread, card: McpToolCard) => html`<footer>
   <button class="btn small go" @click=${() => {
     signIn(card)
-    leadOn(thread)
+    followReplyAgain(thread)
   }}>
     ${icon('log-in')}<span class="cut">${t('Entrar em {servidor}', { servidor: card.servidor })}</span>
   </button>
@@ -113,25 +113,25 @@ const pictureLink = (address: string, isPrivate?: boolean) => html`<a
 >${isPrivate ? html`${icon('image')}${new URL(address).host}` : thumbnail(address)}</a>`
 
 const pictures = ({ resultado, cofre, imageRefs = [] }: McpToolCard) => {
-  const found = mcpImagensDe(resultado)
+  const addresses = mcpImagensDe(resultado)
   return [
-    found.length
-      ? html`<div class="wraps mcp-pictures">${found.map(address => pictureLink(address, cofre))}</div>`
+    addresses.length
+      ? html`<div class="wraps mcp-pictures">${addresses.map(address => pictureLink(address, cofre))}</div>`
       : nothing,
-    imageRefs.length ? html`<div class="wraps mcp-pictures">${imageRefs.map(madePicture)}</div>` : nothing,
+    imageRefs.length ? html`<div class="wraps mcp-pictures">${imageRefs.map(storedPictureView)}</div>` : nothing,
   ]
 }
 
-const SHOWN = 600
+const MAX_SHOWN_CHARS = 600
 
-const shortened = (text: string) => (text.length > SHOWN ? `${text.slice(0, SHOWN)}…` : text)
+const shortened = (text: string) => (text.length > MAX_SHOWN_CHARS ? `${text.slice(0, MAX_SHOWN_CHARS)}…` : text)
 
 /** The arguments of a call, and its result. */
 const output = (card: McpToolCard) => {
   const { resultado, truncado } = card
-  const given = argsText(card)
+  const args = argsText(card)
   return [
-    given === '{}' ? nothing : html`argumentos<pre tabindex="0">${longText(given)}</pre>`,
+    args === '{}' ? nothing : html`argumentos<pre tabindex="0">${longText(args)}</pre>`,
     resultado
       ? html`${truncado ? t('resultado (truncado)') : t('resultado')}
         <pre tabindex="0">${resultado === DISCARDED_RESULT ? t(resultado) : shortened(resultado)}</pre>`
@@ -142,9 +142,10 @@ const output = (card: McpToolCard) => {
 const note = (name: IconName, text: string, look = '') =>
   html`<p class="minor row chat-card-part mcp-note ${look}">${icon(name)}${text}</p>`
 
-const LEAVES = 'Esta thread é privada (Modo Cofre), mas o servidor {servidor} recebe os argumentos desta chamada.'
+const VAULT_WARNING =
+  'Esta thread é privada (Modo Cofre), mas o servidor {servidor} recebe os argumentos desta chamada.'
 
-const CHANGED = 'Esta ferramenta mudou desde a última vez. Confira os argumentos antes de aprovar.'
+const CHANGED_WARNING = 'Esta ferramenta mudou desde a última vez. Confira os argumentos antes de aprovar.'
 
 /** A call that waits for the person's decision, with everything that it would do. */
 const open = (thread: Thread, card: McpToolCard) => {
@@ -152,8 +153,8 @@ const open = (thread: Thread, card: McpToolCard) => {
   return html`<header>${icon('plug')}<span title=${servidor}><strong>MCP</strong> ${servidor}</span>${stateLine(card)}</header>
     <div class="chat-card-body">
       <div class="row chat-card-part mcp-tool">${icon('wrench')}${tool}</div>
-      ${isVault(thread) ? note('shield-half', t(LEAVES, { servidor })) : nothing}
-      ${mudou ? note('triangle-alert', t(CHANGED)) : nothing}
+      ${isVault(thread) ? note('shield-half', t(VAULT_WARNING, { servidor })) : nothing}
+      ${mudou ? note('triangle-alert', t(CHANGED_WARNING)) : nothing}
       <div class="mcp-output">${output(card)}</div>
       ${perguntas.map(asked => question(card, asked))}
     </div>
@@ -161,7 +162,7 @@ const open = (thread: Thread, card: McpToolCard) => {
 }
 
 /** A call that was decided, as one line. It unfolds to show arguments and result. */
-const line = (card: McpToolCard) => {
+const callLine = (card: McpToolCard) => {
   const { servidor, tool, nomeFn } = card
   const name = tool || nomeFn
   // The beginning of the arguments, to tell calls of the same tool apart.
@@ -177,28 +178,28 @@ const line = (card: McpToolCard) => {
     : html`<div class="row muted mcp-line">${head}</div>`
 }
 
-const trouble = (card: McpToolCard) => {
+const failureNotice = (card: McpToolCard) => {
   const { servidor, erro } = card
   const step = stepOf(card)
-  if (step) return step.says ? note('info', step.says) : nothing
+  if (step) return step.reason ? note('info', step.reason) : nothing
   if (erro) return note('triangle-alert', erro, 'bad')
   if (!isUnknown(card) || isWrittenElsewhere(card)) return nothing
   return note('info', t('Interrompida antes da resposta. Veja em {servidor} se a ação foi feita.', { servidor }))
 }
 
-const settled = (thread: Thread, card: McpToolCard) => {
-  if (card.status === 'expirado' || isUnknown(card)) void watch(card)
-  return html`${line(card)} ${trouble(card)} ${pictures(card)} ${stepOf(card)?.is === 'signs-in' ? login(thread, card) : nothing}`
+const decidedCall = (thread: Thread, card: McpToolCard) => {
+  if (card.status === 'expirado' || isUnknown(card)) void watchLock(card)
+  return html`${callLine(card)} ${failureNotice(card)} ${pictures(card)} ${stepOf(card)?.phase === 'signs-in' ? login(thread, card) : nothing}`
 }
 
-export const renderMcpCard = (message: ChatMessage, at: number, thread: Thread) => {
+export const renderMcpCard = (message: ChatMessage, index: number, thread: Thread) => {
   const card = message as McpToolCard
   const status = effectiveStatus(card)
   // A redraw renders the card again only if one of these values has changed, since results can be long.
-  const { is, says } = stepOf(card) ?? {}
+  const { phase, reason } = stepOf(card) ?? {}
   const { sel, erro, resultado } = card
-  const around = [thread.mcpTrusted, thread.kind, display(), isWrittenElsewhere(card)]
-  return html`<section class="chat-card mcp-card ${status}" data-message-index=${at}>
-    ${guard([status, is, says, sel, erro, resultado, ...around], () => (status === 'pendente' ? open(thread, card) : settled(thread, card)))}
+  const context = [thread.mcpTrusted, thread.kind, displayKey(), isWrittenElsewhere(card)]
+  return html`<section class="chat-card mcp-card ${status}" data-message-index=${index}>
+    ${guard([status, phase, reason, sel, erro, resultado, ...context], () => (status === 'pendente' ? open(thread, card) : decidedCall(thread, card)))}
   </section>`
 }

@@ -1,19 +1,19 @@
 import { messageKinds } from '../../chat/bubble'
 import { threadActions } from '../../chat/header'
-import { enclosures } from '../../chat/history'
+import { promptData } from '../../chat/history'
 import { promptTools } from '../../chat/prompt-box'
 import { requestAIResponse } from '../../chat/reply'
 import { promptRoutes } from '../../chat/send'
 import { services } from '../../kernel/services'
 import type { ChatMessage } from '../../threads/message'
-import { isAtWork, progress, workFor } from './answer'
+import { agentFor, isAtWork, progressView } from './answer'
 import { renderMcpCard } from './card'
-import { doneFor } from './done'
+import { completedCalls } from './completed-calls'
 import { agentActions, agentSwitch } from './switch'
 import { mcpAgentDisponivel } from './tools'
 import { renderMcpWidget } from './widget'
 
-const agent = { workFor }
+const agent = { agentFor }
 
 declare module '../../kernel/services' {
   interface Services {
@@ -38,8 +38,8 @@ const card = { alone: true, brief: ({ servidor, tool }: ChatMessage) => `MCP ${s
 messageKinds.add(
   { ...card, name: 'mcp', draws: ({ role }) => role === 'mcp', view: renderMcpCard },
   { ...card, name: 'mcp-widget', draws: ({ role }) => role === 'mcp-widget', view: renderMcpWidget },
-  { name: 'agent', draws: isAtWork, view: progress },
+  { name: 'agent', draws: isAtWork, view: progressView },
 )
-enclosures.add({ name: 'mcp-agent', text: (_, prompt, messages) => doneFor(messages, prompt) })
+promptData.add({ name: 'mcp-agent', text: (_, prompt, messages) => completedCalls(messages, prompt) })
 promptTools.add({ name: 'mcp-agent', order: 7, view: agentSwitch })
 threadActions.add(...agentActions)

@@ -1,32 +1,32 @@
-import { argumentsOf, fitted, type ToolCall } from '../../../common/calls'
-import type { Turn as Said, Tool } from '../../../common/completions'
-import { type Cut, cutBy } from '../../../common/cut'
-import { type Picture, readable } from '../../../common/mcp/result'
-import { sealOf } from '../../../common/print'
-import { wordsIn } from '../../../common/reply'
+import { argumentsOf, type ToolCall, truncateResult } from '../../../common/calls'
+import type { CompletionMessage as Said, Tool } from '../../../common/completions'
+import { type CutReason, cutReasonOf } from '../../../common/cut-reason'
+import { secureHashOf } from '../../../common/hash'
+import { extractPictures, type Picture } from '../../../common/mcp/result'
+import { contentText } from '../../../common/reply'
 import { withoutThoughts } from '../../../common/thoughts'
 import { type AgentTurn, llmCompletionsOnce } from '../../chat/completions'
 import type { RequestError } from '../../chat/errors'
-import { type ApiMessage, askWithLess } from '../../chat/history'
-import { framed } from '../../chat/system-prompt'
+import { type ApiMessage, askWithShorterHistory } from '../../chat/history'
+import { withSystemPrompt } from '../../chat/system-prompt'
 import type { Turn } from '../../chat/turn'
-import { notTaken, withPictures } from '../../chat/vision'
+import { handleRefusedPictures, withPictures } from '../../chat/vision'
 import { now } from '../../kernel/clock'
-import { failure, t } from '../../kernel/language'
-import { coopToast } from '../../kernel/notice'
-import { type ChatMessage, closeMessage, newMessage, openMessage } from '../../threads/message'
+import { t, translatedError } from '../../kernel/language'
+import { coopToast } from '../../kernel/toast'
+import { beginWriting, type ChatMessage, endWriting, newMessage } from '../../threads/message'
 import { isVault } from '../../threads/thread'
-import { patternNow } from '../servers/bridge'
-import { decision, hasChanged, isTrusted, type McpToolCard, run, trustNone } from './calls'
+import { currentPattern } from '../servers/bridge'
+import { acceptedTools, learnRefusedTools } from './accepted-tools'
+import { askDecision, hasChanged, isTrusted, type McpToolCard, revokeTrust, run } from './calls'
 import { answeredArgs, mcpAgentPerguntasDaTool } from './questions'
-import { acceptable, learnFrom } from './refused'
-import { described, mcpAgentToolsSchema } from './tools'
+import { findTool, mcpAgentToolsSchema } from './tools'
 import { asksForFile, uploadWidget } from './upload'
 
 /** The most answers of a model in one turn that may call tools. */
 export const AGENT_MAX_ITER = 8
 /** The most calls that are taken from one answer: a confused model may ask for thousands. */
-const MOST_CALLS = 50
+const MAX_CALLS = 50
 /** The most characters of results in one turn. */
 const AGENT_MAX_RESULT_CHARS = 60_000
 const AGENT_MAX_TOKENS = 4096
@@ -49,12 +49,12 @@ export const DISCARDED_RESULT = '(resultado descartado: orçamento de resultados
 const TOO_LONG = ` Uma resposta cabe em ${AGENT_MAX_TOKENS} tokens: faça isto em partes menores, com várias chamadas.`
 
 /** Tells the model that the person sees the pictures of a result, or it wouldn't refer to them. */
-const SEEN = '\n[A pessoa já vê as imagens deste resultado no cartão da ferramenta.]'
+const PICTURES_SEEN = '\n[A pessoa já vê as imagens deste resultado no cartão da ferramenta.]'
 
 const FAILED = 'A ferramenta falhou: '
 
 /** The progress of a turn. */
-export interface Count {
+export interface TurnProgress {
   iter: number
   tools: number
   chars: number
@@ -63,19 +63,19 @@ export interface Count {
 
 interface Answer {
   text: string
-  cut: Cut | null
+  cut: CutReason | null
 }
 
-export interface Agent {
+export interface AgentOptions {
   turn: Turn
   /** Adds a card to the thread. */
   show(card: ChatMessage): void
   /** Called whenever the turn or a card has changed. */
-  tell(count: Count): void
+  reportProgress(count: TurnProgress): void
   /** Stores a card that has changed. */
-  store(card: ChatMessage): void
+  storeCard(card: ChatMessage): void
   /** Stores pictures on this device, and resolves to their keys. */
-  keep(pictures: Picture[]): Promise<string[]>
+  savePictures(pictures: Picture[]): Promise<string[]>
 }
 
 /**
@@ -84,28 +84,28 @@ export interface Agent {
  */
 export const mcpAgentTurn = async (
   history: ApiMessage[],
-  { turn, show, tell, store, keep }: Agent,
+  { turn, show, reportProgress, storeCard, savePictures }: AgentOptions,
 ): Promise<Answer> => {
   const { thread, signal } = turn
   const { tools, mapa } = mcpAgentToolsSchema()
-  if (!tools.length) throw failure('Nenhuma ferramenta MCP online para o modo agente.')
+  if (!tools.length) throw translatedError('Nenhuma ferramenta MCP online para o modo agente.')
   const directives = [AGENT_DIRECTIVE, ONLY_DATA].map(content => ({ role: 'system' as const, content }))
   let { request } = turn
-  let said: Said[] = []
+  let messages: Said[] = []
   let maxTokens = AGENT_MAX_TOKENS
-  const count: Count = { iter: 0, tools: 0, chars: 0, tokens: 0 }
+  const progress: TurnProgress = { iter: 0, tools: 0, chars: 0, tokens: 0 }
 
   /** Sends the request. If the API refuses some of the tools, a notice names them, and it is sent again without them. */
   const complete = async (tools: Tool[]): Promise<AgentTurn> => {
     try {
-      return await llmCompletionsOnce(said, acceptable(tools, request), request, {
+      return await llmCompletionsOnce(messages, acceptedTools(tools, request), request, {
         signal,
         maxTokens,
-        unseen: () => notTaken(history),
+        unseen: () => handleRefusedPictures(history),
       })
     } catch (error) {
       signal.throwIfAborted()
-      const refused = tools.length ? learnFrom(error as RequestError, tools, request) : null
+      const refused = tools.length ? learnRefusedTools(error as RequestError, tools, request) : null
       if (!refused) throw error
       const lista = refused.map(({ function: { name } }) => mapa.get(name)!.tool).join(', ')
       if (lista) {
@@ -119,59 +119,59 @@ export const mcpAgentTurn = async (
   }
 
   /** The first request of a turn, with as much of the conversation as fits into the model. */
-  const begin = (tools: Tool[]) =>
-    askWithLess(turn.request, history, async fit => {
-      const told = await withPictures(turn.request, framed([...fit, ...directives], turn.request))
-      request = told.request
-      said = told.messages
+  const firstRequest = (tools: Tool[]) =>
+    askWithShorterHistory(turn.request, history, async fit => {
+      const prepared = await withPictures(turn.request, withSystemPrompt([...fit, ...directives], turn.request))
+      request = prepared.request
+      messages = prepared.messages
       return complete(tools)
     })
 
-  const next = async (tools: Tool[]) => {
+  const nextAnswer = async (tools: Tool[]) => {
     signal.throwIfAborted()
-    count.iter++
-    tell(count)
-    const { message, usage, finishReason } = await (count.iter === 1 ? begin(tools) : complete(tools))
-    count.tokens += Number(usage?.total_tokens) || 0
-    return { message, answer: { text: withoutThoughts(wordsIn(message.content)), cut: cutBy(finishReason) } }
+    progress.iter++
+    reportProgress(progress)
+    const { message, usage, finishReason } = await (progress.iter === 1 ? firstRequest(tools) : complete(tools))
+    progress.tokens += Number(usage?.total_tokens) || 0
+    return { message, answer: { text: withoutThoughts(contentText(message.content)), cut: cutReasonOf(finishReason) } }
   }
 
   /** Puts a result on its card, and returns it as the model gets it: cut to what is left for this turn. */
-  const takeIn = (card: McpToolCard, result: string) => {
-    const room = AGENT_MAX_RESULT_CHARS - count.chars
-    const shown = fitted(result, room)
-    if (shown !== result) card.truncado = true
-    card.resultado = room > 0 ? shown : DISCARDED_RESULT
-    if (room > 0) count.chars += shown.length
-    return shown
+  const keepResult = (card: McpToolCard, result: string) => {
+    const charsLeft = AGENT_MAX_RESULT_CHARS - progress.chars
+    const text = truncateResult(result, charsLeft)
+    if (text !== result) card.truncado = true
+    card.resultado = charsLeft > 0 ? text : DISCARDED_RESULT
+    if (charsLeft > 0) progress.chars += text.length
+    return text
   }
 
   /** Calls that the person has refused. Some models insist, but the person isn't asked about the same call again. */
   const refused = new Set<string>()
 
   /** Gets the person's decision about a call, runs it if approved, and resolves to the result as the model gets it. */
-  const settle = async (card: McpToolCard) => {
+  const runIfApproved = async (card: McpToolCard) => {
     if (card.status === 'pendente') {
       const { servidor, tool } = card
-      const shown = patternNow(servidor, tool)
+      const shownPattern = currentPattern(servidor, tool)
       const call = `${card.nomeFn} ${JSON.stringify(card.args)}`
-      const yes = !refused.has(call) && (await decision(card, { is: 'asks' }, turn))
-      if (!yes) refused.add(call)
-      const found = patternNow(servidor, tool)
-      if (yes && found && found !== shown) {
+      const isApproved = !refused.has(call) && (await askDecision(card, { phase: 'asks' }, turn))
+      if (!isApproved) refused.add(call)
+      const pattern = currentPattern(servidor, tool)
+      if (isApproved && pattern && pattern !== shownPattern) {
         // The tool has changed while the card was open, so the approval was for another one.
         card.mudou = true
-        trustNone(thread)
-        return settle(card)
+        revokeTrust(thread)
+        return runIfApproved(card)
       }
-      Object.assign(card, yes ? { status: 'aprovado', args: answeredArgs(card) } : { status: 'recusado' })
-      if (!yes) return REFUSED
+      Object.assign(card, isApproved ? { status: 'aprovado', args: answeredArgs(card) } : { status: 'recusado' })
+      if (!isApproved) return REFUSED
     }
-    count.tools++
+    progress.tools++
     try {
-      const { text, pictures } = readable(await run(card, turn))
-      if (pictures.length) card.imageRefs = await keep(pictures)
-      return takeIn(card, text) + (card.imageRefs?.length ? SEEN : '')
+      const { text, pictures } = extractPictures(await run(card, turn))
+      if (pictures.length) card.imageRefs = await savePictures(pictures)
+      return keepResult(card, text) + (card.imageRefs?.length ? PICTURES_SEEN : '')
     } catch (error) {
       signal.throwIfAborted()
       card.erro = (error as Error).message
@@ -180,13 +180,13 @@ export const mcpAgentTurn = async (
   }
 
   /** Shows a call as a card, and resolves to the result as the model gets it. */
-  const carryOut = async ({ function: { name, arguments: given } }: ToolCall, isFull: boolean) => {
+  const handleCall = async ({ function: { name, arguments: given } }: ToolCall, isCutOff: boolean) => {
     const target = mapa.get(name)
     const args = argumentsOf(given)
     const perguntas = target ? mcpAgentPerguntasDaTool(target) : []
-    const found = target && described(target)
-    const versao = found && sealOf(found)
-    const mudou = !!found && hasChanged(target, found, thread)
+    const foundTool = target && findTool(target)
+    const versao = foundTool && secureHashOf(foundTool)
+    const mudou = !!foundTool && hasChanged(target, foundTool, thread)
     const card = newMessage({
       role: 'mcp',
       ...(target ?? { servidor: '?', tool: name }),
@@ -204,25 +204,25 @@ export const mcpAgentTurn = async (
       card.status = 'recusado'
       card.erro = !target
         ? t('A IA chamou uma ferramenta que não existe.')
-        : isFull
+        : isCutOff
           ? t('A chamada ficou longa demais para uma resposta da IA, e chegou cortada.')
           : t('A IA chamou esta ferramenta com argumentos que ninguém consegue ler.')
       show(card)
-      return FAILED + card.erro + (target && isFull ? TOO_LONG : '')
+      return FAILED + card.erro + (target && isCutOff ? TOO_LONG : '')
     }
-    openMessage(card, () => ({ ...card, status: card.status === 'pendente' ? 'expirado' : card.status }))
+    beginWriting(card, () => ({ ...card, status: card.status === 'pendente' ? 'expirado' : card.status }))
     show(card)
-    const answer = await settle(card)
-    closeMessage(card)
-    store(card)
+    const answer = await runIfApproved(card)
+    endWriting(card)
+    storeCard(card)
     if (!card.erro && card.status !== 'recusado' && asksForFile(card)) show(uploadWidget(card))
-    tell(count)
+    reportProgress(progress)
     return answer
   }
 
-  while (count.iter < AGENT_MAX_ITER) {
-    const { message, answer } = await next(tools)
-    const calls = ((message.tool_calls ?? []) as ToolCall[]).slice(0, MOST_CALLS)
+  while (progress.iter < AGENT_MAX_ITER) {
+    const { message, answer } = await nextAnswer(tools)
+    const calls = ((message.tool_calls ?? []) as ToolCall[]).slice(0, MAX_CALLS)
     if (!calls.length) {
       if (answer.text.trim()) return answer
       if (answer.cut !== 'length' || maxTokens > AGENT_MAX_TOKENS) break
@@ -230,12 +230,12 @@ export const mcpAgentTurn = async (
       maxTokens = 4 * AGENT_MAX_TOKENS
       continue
     }
-    said.push({ ...message, content: message.content ?? '', tool_calls: calls })
+    messages.push({ ...message, content: message.content ?? '', tool_calls: calls })
     for (const call of calls) {
       signal.throwIfAborted()
-      said.push({ role: 'tool', tool_call_id: call.id, content: await carryOut(call, answer.cut === 'length') })
+      messages.push({ role: 'tool', tool_call_id: call.id, content: await handleCall(call, answer.cut === 'length') })
     }
   }
-  said.push({ role: 'system', content: LIMIT_REACHED })
-  return (await next([])).answer
+  messages.push({ role: 'system', content: LIMIT_REACHED })
+  return (await nextAnswer([])).answer
 }

@@ -1,17 +1,17 @@
 import type { Picture } from '../../../common/mcp/result'
-import { showStored } from '../../documents/sent-files'
-import { keepBytes, NO_ROOM } from '../../documents/store'
+import { showStoredPicture } from '../../documents/sent-files'
+import { NO_SPACE, storeBytes } from '../../documents/store'
 import { openDialog } from '../../kernel/dialog'
 import { fileStorage } from '../../kernel/files'
 import { wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
 import { services } from '../../kernel/services'
+import { coopToast } from '../../kernel/toast'
 import { activeThread } from '../../threads/thread'
 
 /** The most pictures of one result that are stored. */
-const MOST = 8
+const MAX_PICTURES = 8
 
 const bytesOf = ({ type, data }: Picture) => {
   try {
@@ -22,10 +22,10 @@ const bytesOf = ({ type, data }: Picture) => {
 }
 
 /** Stores the pictures that a tool made on this device, and resolves to their keys. */
-export const keepPictures = async (pictures: Picture[]): Promise<string[]> => {
-  const bytes = pictures.slice(0, MOST).flatMap(picture => bytesOf(picture) ?? [])
-  const keys = await Promise.all(bytes.map((blob, at) => keepBytes(blob, 'mcp', String(at))))
-  if (keys.includes(null)) coopToast(t(NO_ROOM))
+export const storePictures = async (pictures: Picture[]): Promise<string[]> => {
+  const bytes = pictures.slice(0, MAX_PICTURES).flatMap(picture => bytesOf(picture) ?? [])
+  const keys = await Promise.all(bytes.map((blob, at) => storeBytes(blob, 'mcp', String(at))))
+  if (keys.includes(null)) coopToast(t(NO_SPACE))
   return keys.filter(key => key !== null)
 }
 
@@ -34,7 +34,7 @@ const open = (key: string) =>
   openDialog({
     title: t('Imagem do resultado'),
     look: 'mcp-picture',
-    body: () => html`<img alt="imagem do resultado" ${showStored(key)}>`,
+    body: () => html`<img alt="imagem do resultado" ${showStoredPicture(key)}>`,
   })
 
 const save = async (key: string) => {
@@ -44,8 +44,8 @@ const save = async (key: string) => {
 }
 
 /** A picture that a tool made, with a button that saves it to the thread's files. */
-export const madePicture = (key: string) => html`<figure class="mcp-made">
-  <button title="Abrir imagem" @click=${() => open(key)}><img alt="imagem do resultado" ${showStored(key)}></button>
+export const storedPictureView = (key: string) => html`<figure class="mcp-made">
+  <button title="Abrir imagem" @click=${() => open(key)}><img alt="imagem do resultado" ${showStoredPicture(key)}></button>
   ${wordButton(t('Salvar nos arquivos'), () => save(key), 'small', 'download')}
   <figcaption class="faint">Esta imagem está só no aparelho em que foi feita.</figcaption>
 </figure>`

@@ -1,5 +1,5 @@
-import { inSight } from '../../../common/text'
-import { described, type Target } from './tools'
+import { revealAll } from '../../../common/text'
+import { findTool, type ToolRef } from './tools'
 
 /** An argument that the person chooses, not the model, such as the size of a picture. */
 export interface McpPreCallQuestion {
@@ -18,23 +18,23 @@ const MCP_PERGUNTA_PADROES: [RegExp, string][] = [
 ]
 
 /** The values that a tool's schema lists for each argument. The schema comes from the server and may contain anything. */
-const valuesOf = (target: Target) => {
-  const { properties } = described(target)?.schema ?? {}
+const valuesOf = (target: ToolRef) => {
+  const { properties } = findTool(target)?.schema ?? {}
   return Object.entries(properties ?? {}).map(([param, property]) => {
     const values: unknown = (property as { enum?: unknown } | null)?.enum
-    const named = Array.isArray(values) ? values.filter(value => ['string', 'number'].includes(typeof value)) : []
-    return { param, values: named as (string | number)[] }
+    const usable = Array.isArray(values) ? values.filter(value => ['string', 'number'].includes(typeof value)) : []
+    return { param, values: usable as (string | number)[] }
   })
 }
 
 /** What the person is asked before this tool runs. */
-export const mcpAgentPerguntasDaTool = (target: Target): McpPreCallQuestion[] =>
+export const mcpAgentPerguntasDaTool = (target: ToolRef): McpPreCallQuestion[] =>
   valuesOf(target).flatMap(({ param, values }) => {
     const rotulo = MCP_PERGUNTA_PADROES.find(([names]) => names.test(param))?.[1]
     return rotulo && values.length >= 2 && values.length <= 12 ? { param, rotulo, opcoes: values.map(String) } : []
   })
 
-interface Asking extends Target {
+interface QuestionedCall extends ToolRef {
   args: Record<string, unknown>
   perguntas?: McpPreCallQuestion[]
   /** What the person picked, by parameter. */
@@ -42,19 +42,19 @@ interface Asking extends Target {
 }
 
 /** The option that is used: the person's choice, or else the model's, or else the first one. */
-export const chosenOption = ({ param, opcoes }: McpPreCallQuestion, { sel, args }: Asking) =>
+export const chosenOption = ({ param, opcoes }: McpPreCallQuestion, { sel, args }: QuestionedCall) =>
   sel?.[param] ?? opcoes.find(option => option === String(args[param])) ?? opcoes[0]
 
 /** The arguments that the tool gets: the model's with the person's choices, in the types of the schema. */
-export const answeredArgs = (call: Asking): Record<string, unknown> => {
-  const known = call.perguntas?.length ? valuesOf(call) : []
+export const answeredArgs = (call: QuestionedCall): Record<string, unknown> => {
+  const allowed = call.perguntas?.length ? valuesOf(call) : []
   const answers = (call.perguntas ?? []).map(question => {
     const option = chosenOption(question, call)
-    const values = known.find(({ param }) => param === question.param)?.values
+    const values = allowed.find(({ param }) => param === question.param)?.values
     return [question.param, values?.find(value => String(value) === option) ?? option]
   })
   return { ...call.args, ...Object.fromEntries(answers) }
 }
 
 /** The arguments as the person sees them before approving, with invisible characters made visible. */
-export const argsText = (call: Asking) => inSight(JSON.stringify(answeredArgs(call), null, 2))
+export const argsText = (call: QuestionedCall) => revealAll(JSON.stringify(answeredArgs(call), null, 2))

@@ -5,7 +5,7 @@ import { stage } from '../../documents/staged'
 import { icon, spinner } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
+import { coopToast } from '../../kernel/toast'
 import type { ChatMessage } from '../../threads/message'
 import { saveThread } from '../../threads/store'
 import type { Thread } from '../../threads/thread'
@@ -23,10 +23,10 @@ const mcpWidgetArquivo = async (thread: Thread, widget: McpUploadWidget) => {
   const [fid] = addFiles(thread, [file])
   await untilRead(fid)
   busy.delete(widget.mid)
-  const taken = fileOf(thread, fid)
-  const problem = !taken?.content && taken?.extractError
+  const added = fileOf(thread, fid)
+  const problem = !added?.content && added?.extractError
   if (problem) coopToast(t('Não consegui anexar o arquivo: ') + t(problem))
-  else if (taken) {
+  else if (added) {
     stage(thread, [fid])
     Object.assign(widget, { status: 'enviado', arquivo: file.name })
     void saveThread(thread)

@@ -1,19 +1,19 @@
 import { edition } from '../../account/settings'
 import { choiceBar } from '../../kernel/choices'
-import { typedIn } from '../../kernel/fields'
+import { formValues } from '../../kernel/fields'
 import { icon, wordButton } from '../../kernel/icon'
-import { failure, t } from '../../kernel/language'
+import { t, translatedError } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
-import { newWork, spins } from '../../kernel/work'
+import { coopToast } from '../../kernel/toast'
+import { newTaskRunner, spinnerIf } from '../../kernel/work'
 import { velmoraMcp } from '../servers/bridge'
 import { mcpParseJsonConfig, type RecipeEntry } from '../servers/recipe'
 import { programFields, typedProgram } from './program-fields'
-import type { Adding } from './state'
+import type { AddFormState } from './state'
 
 export const mcpMostrarAddForm = () => {
-  state.mcpPanel.adding = { mode: 'json', work: newWork() }
+  state.mcpPanel.adding = { mode: 'json', work: newTaskRunner() }
   redraw(() => document.querySelector<HTMLElement>('.mcp-panel textarea')?.focus())
 }
 
@@ -39,16 +39,16 @@ const install = async (entries: RecipeEntry[], token: string) => {
 }
 
 const mcpSalvarAdd = (event: Event) => {
-  const mine = state.mcpPanel.adding!
-  const fields = typedIn(event)
-  return mine.work.run(async () => {
-    const entries = mine.mode === 'campos' ? [typedProgram(fields)] : mcpParseJsonConfig(fields.recipe)
+  const form = state.mcpPanel.adding!
+  const fields = formValues(event)
+  return form.work.run(async () => {
+    const entries = form.mode === 'campos' ? [typedProgram(fields)] : mcpParseJsonConfig(fields.recipe)
     // A token that was typed beside a recipe isn't for this server.
-    const token = mine.mode === 'campos' ? '' : fields.token
+    const token = form.mode === 'campos' ? '' : fields.token
     // The token would also be sent to the other servers.
-    if (token && entries.length > 1) throw failure('um token é de um só servidor — instale esse sozinho')
+    if (token && entries.length > 1) throw translatedError('um token é de um só servidor — instale esse sozinho')
     const failures = await install(entries, token)
-    if (failures.length < entries.length && state.mcpPanel.adding === mine) {
+    if (failures.length < entries.length && state.mcpPanel.adding === form) {
       state.mcpPanel.adding = null
       // With the recommendations folded, the new server is in sight.
       state.mcpPanel.isFolded = true
@@ -56,7 +56,7 @@ const mcpSalvarAdd = (event: Event) => {
     if (failures.length) {
       const text = failures.join(' | ')
       // If the form was closed, a notice says it, and stays until the person closes it.
-      if (state.mcpPanel.adding !== mine) coopToast(`MCP: ${text}`, () => {})
+      if (state.mcpPanel.adding !== form) coopToast(`MCP: ${text}`, () => {})
       return { text }
     }
     if (entries.length > 1) coopToast(t('{n} servidores MCP instalados.', { n: entries.length }))
@@ -76,7 +76,7 @@ mcp add --transport http exemplo https://mcp.exemplo.com/mcp
 { "mcpServers": { ${SERVER} } }`
 
 /** Switches between the two forms. Both keep what was typed in them. */
-const modes = (adding: Adding) => {
+const modes = (adding: AddFormState) => {
   const choices = {
     json: html`${icon('clipboard-paste')}Colar JSON <small>${'(mcpServers)'}</small>`,
     campos: html`${icon('keyboard')}Preencher campos`,
@@ -119,6 +119,6 @@ export const addButtons = () => {
   return html`
     ${wordButton(t('Voltar'), mcpCancelarAdd)}
     <button class="btn go" form="mcpAddForm" ?disabled=${busy}>
-      ${spins(busy)}Instalar
+      ${spinnerIf(busy)}Instalar
     </button>`
 }

@@ -5,10 +5,16 @@ const BY_TYPE: Record<string, unknown> = { number: 1, integer: 1, boolean: true,
 /** An example value for an argument. The schema comes from the server, so only short and plain values of it are used. */
 const valueFor = (property: unknown) => {
   if (!isRecord(property)) return '…'
-  const { type, default: usual, enum: allowed, examples } = property
-  const named = [usual, ...(Array.isArray(allowed) ? allowed : []), ...(Array.isArray(examples) ? examples : [])]
-  const plain = named.find(value => ['string', 'number', 'boolean'].includes(typeof value) && String(value).length < 80)
-  return plain ?? BY_TYPE[String(Array.isArray(type) ? type[0] : type)] ?? '…'
+  const { type, default: defaultValue, enum: allowed, examples } = property
+  const candidates = [
+    defaultValue,
+    ...(Array.isArray(allowed) ? allowed : []),
+    ...(Array.isArray(examples) ? examples : []),
+  ]
+  const example = candidates.find(
+    value => ['string', 'number', 'boolean'].includes(typeof value) && String(value).length < 80,
+  )
+  return example ?? BY_TYPE[String(Array.isArray(type) ? type[0] : type)] ?? '…'
 }
 
 /** Example arguments for a tool, as JSON: the required ones, or else the first few. */

@@ -1,5 +1,5 @@
 import { threadActions } from '../../chat/header'
-import { briefings, enclosures } from '../../chat/history'
+import { featureInstructions, promptData } from '../../chat/history'
 import { promptParts } from '../../chat/prompt'
 import { promptTools } from '../../chat/prompt-box'
 import { closeAllDialogs } from '../../kernel/dialog'
@@ -9,9 +9,9 @@ import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import { settingsTabs } from '../../settings/dialog'
-import { hasTools } from '../servers/bridge'
+import { mayUseTools } from '../servers/bridge'
 import { promptResult } from './prompt-result'
-import { joinResult, mcpTextoParaPrompt, sentResult, takesResult } from './results'
+import { hasResultToSend, mcpTextoParaPrompt, sendResult, sentResult } from './results'
 
 /** Opens the panel of the tool servers, from whatever screen. */
 export const openPanel = async () => (await import('./panel')).mcpAbrirModal()
@@ -26,7 +26,7 @@ promptTools.add({
   order: 6,
   // Phones have the button in the thread's menu, and the start screen's narrow column has no space for it.
   view: () =>
-    isPhone() || !hasTools() || state.view !== 'chat'
+    isPhone() || !mayUseTools() || state.view !== 'chat'
       ? nothing
       : iconButton('plug', t('MCP: ferramentas conectadas'), openPanel),
 })
@@ -36,7 +36,7 @@ threadActions.add({
   icon: 'plug',
   label: 'MCP',
   act: openPanel,
-  when: () => isPhone() && hasTools(),
+  when: () => isPhone() && mayUseTools(),
 })
 
 settingsTabs.add({
@@ -44,7 +44,7 @@ settingsTabs.add({
   label: 'MCP',
   icon: 'plug',
   order: 35,
-  when: hasTools,
+  when: mayUseTools,
   view: () => html`
     <h3>MCP — ferramentas externas</h3>
     <p>Conecte MCPs (plugins e ferramentas) direto na conversa. O painel é o mesmo do chat.</p>
@@ -55,13 +55,13 @@ promptParts.add({
   name: 'mcp',
   order: 30,
   isExtra: true,
-  waits: takesResult,
-  join: joinResult,
+  waits: hasResultToSend,
+  join: sendResult,
   view: promptResult,
 })
-enclosures.add({ name: 'mcp', text: sentResult })
+promptData.add({ name: 'mcp', text: sentResult })
 
-briefings.add({
+featureInstructions.add({
   name: 'mcp',
   order: 20,
   text: (thread, forAgent) => (forAgent || thread.mcpAgentOn ? undefined : mcpTextoParaPrompt()),

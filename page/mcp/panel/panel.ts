@@ -6,20 +6,20 @@ import { openDialog } from '../../kernel/dialog'
 import { icon, spinner, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
-import { leftOut } from '../agent/tools'
+import { coopToast } from '../../kernel/toast'
+import { omittedToolsText } from '../agent/tools'
 import { velmoraMcp } from '../servers/bridge'
 import { type CatalogueEntry, catalogueView } from '../servers/catalogue'
 import { addButtons, addForm, mcpMostrarAddForm } from './add'
-import { mcpColarToken, mcpConectar, serverView, tellFailure } from './server'
+import { mcpColarToken, mcpConectar, serverView, showFailure } from './server'
 
 /** The person's server for an entry of the catalogue, even if it was installed in another way. */
 const serverFor = ({ url, nome }: CatalogueEntry) =>
   state.mcpServers.find(server => server.url === url || server.nome === nome)
 
 /** Tells the person what to do after installing a server. */
-const next = ({ auth }: CatalogueEntry, { status, precisaAuth }: McpServerSummary) => {
+const nextStepText = ({ auth }: CatalogueEntry, { status, precisaAuth }: McpServerSummary) => {
   if (status === 'online') return t('Pronto para usar.')
   if (auth === 'chave') return t('Use "opções → Token" para colar a sua chave.')
   return auth === 'oauth' || precisaAuth ? t('Use "opções → Conectar" para fazer o login no provedor.') : ''
@@ -32,9 +32,9 @@ const mcpAddCatalogo = async (entry: CatalogueEntry) => {
   redraw()
   try {
     const server = await velmoraMcp.add(entry.nome, { url: entry.url, descricao: entry.desc })
-    coopToast(`${t('"{nome}" instalado.', { nome: entry.nome })} ${next(entry, server)}`)
+    coopToast(`${t('"{nome}" instalado.', { nome: entry.nome })} ${nextStepText(entry, server)}`)
   } catch (error) {
-    tellFailure(error)
+    showFailure(error)
   }
   installing.delete(entry.nome)
   redraw()
@@ -78,7 +78,7 @@ const list = () => html`
   </p>
   ${catalogueView({ foot, isFolded: state.mcpPanel.isFolded })}
   <h3>Seus servidores</h3>
-  ${leftOut() ? html`<p class="muted">${leftOut()}</p>` : nothing}
+  ${omittedToolsText() ? html`<p class="muted">${omittedToolsText()}</p>` : nothing}
   ${servers()}`
 
 /** A second click may come while this module is still loading for the first one. */
@@ -106,7 +106,7 @@ export const mcpAbrirModal = async () => {
   try {
     await velmoraMcp.list(true)
   } catch (error) {
-    tellFailure(error)
+    showFailure(error)
   }
   panel.isAsking = false
   redraw()

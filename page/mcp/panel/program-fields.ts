@@ -1,4 +1,4 @@
-import { failure } from '../../kernel/language'
+import { translatedError } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { mcpTokenizar, type RecipeEntry, variablesIn } from '../servers/recipe'
 
@@ -26,6 +26,6 @@ export const programFields = () => html`
 
 /** The server that was typed into these fields. */
 export const typedProgram = ({ nome, command, args, env }: Record<string, string>): RecipeEntry => {
-  if (!nome || !command) throw failure('Preencha nome e comando.')
+  if (!nome || !command) throw translatedError('Preencha nome e comando.')
   return { nome, descricao: '', command, args: mcpTokenizar(args), env: variablesIn(env) }
 }

@@ -1,5 +1,5 @@
 import { argumentsOf } from '../../../common/calls'
-import { readable } from '../../../common/mcp/result'
+import { extractPictures } from '../../../common/mcp/result'
 import type { McpTool } from '../../../common/mcp/summary'
 import { promptField } from '../../chat/prompt'
 import { closeAllDialogs } from '../../kernel/dialog'
@@ -7,59 +7,59 @@ import { iconButton, spinner, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { longText } from '../../kernel/long-text'
 import { html, nothing, redraw } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
+import { coopToast } from '../../kernel/toast'
 import { beginOpenChat, continueThread } from '../../threads/open'
 import { activeThread } from '../../threads/thread'
 import { velmoraMcp } from '../servers/bridge'
 import { exampleFor } from './example'
-import { enclose, type Run, resultsIn } from './results'
+import { attachResult, resultsIn, type ToolRun } from './results'
 
 /** As JSON, since names may contain any separator. */
 const keyOf = (server: string, tool: string) => JSON.stringify([server, tool])
 
-const mcpExecutar = async (run: Run, server: string, tool: string) => {
-  if (run.going) return
+const mcpExecutar = async (run: ToolRun, server: string, tool: string) => {
+  if (run.abortController) return
   const args = argumentsOf(run.args)
   if (!args) {
     run.failure = t('Argumentos precisam ser JSON válido.')
     return redraw()
   }
-  const going = new AbortController()
-  run.going = going
+  const controller = new AbortController()
+  run.abortController = controller
   run.failure = undefined
   redraw()
   try {
-    const { text, pictures } = readable(await velmoraMcp.call(server, tool, args, going.signal))
+    const { text, pictures } = extractPictures(await velmoraMcp.call(server, tool, args, controller.signal))
     run.result = text
     run.pictures = pictures.map(({ type, data }) => `data:${type};base64,${data}`)
   } catch (error) {
-    if (!going.signal.aborted) run.failure = `MCP: ${(error as Error).message}`
+    if (!controller.signal.aborted) run.failure = `MCP: ${(error as Error).message}`
   }
-  run.going = undefined
+  run.abortController = undefined
   redraw()
 }
 
 /** Attaches a result to the next prompt of the open thread, or of a new one, and leads the person there. */
 const mcpUsarNoChat = (server: string, tool: string, result: string) => {
   const thread = activeThread() ?? beginOpenChat()
-  enclose(thread, server, tool, result)
+  attachResult(thread, server, tool, result)
   closeAllDialogs()
   if (state.view !== 'chat') continueThread(thread.id)
   redraw(() => promptField()?.focus())
   coopToast(t('Resultado pronto: entra junto com a sua próxima mensagem.'))
 }
 
-const runButton = (server: string, tool: string, run: Run) => {
+const runButton = (server: string, tool: string, run: ToolRun) => {
   const look = `small ${run.result === undefined ? 'go' : ''}`
-  return run.going
-    ? wordButton(t('Parar'), () => run.going?.abort(), look, 'square')
+  return run.abortController
+    ? wordButton(t('Parar'), () => run.abortController?.abort(), look, 'square')
     : wordButton(t('Executar'), () => mcpExecutar(run, server, tool), look, 'play')
 }
 
-const place = (server: string, { nome, schema }: McpTool, run: Run) => {
+const runForm = (server: string, { nome, schema }: McpTool, run: ToolRun) => {
   const example = exampleFor(schema)
-  const type = (args: string) => {
+  const setArgs = (args: string) => {
     run.args = args
     run.failure = undefined
     redraw()
@@ -73,7 +73,7 @@ const place = (server: string, { nome, schema }: McpTool, run: Run) => {
       aria-label="Argumentos em JSON"
       placeholder=${`${t('Argumentos em JSON. Ex.:')}\n${example}`}
       .value=${run.args}
-      @input=${(event: Event) => type((event.target as HTMLTextAreaElement).value)}
+      @input=${(event: Event) => setArgs((event.target as HTMLTextAreaElement).value)}
     ></textarea>
     <div class="row">
       ${runButton(server, nome, run)}
@@ -90,12 +90,12 @@ const place = (server: string, { nome, schema }: McpTool, run: Run) => {
       ${
         run.args.trim() || example === '{}'
           ? nothing
-          : wordButton(t('Preencher com o exemplo'), () => type(example), 'small quiet')
+          : wordButton(t('Preencher com o exemplo'), () => setArgs(example), 'small quiet')
       }
       ${wordButton(t('Fechar'), () => toggleTool(server, nome), 'small quiet close')}
     </div>
     <p role="status" class=${run.failure ? 'says-bad' : 'muted'}>${
-      run.going ? html`${spinner()} ${t('Executando {nome}…', { nome })}` : run.failure
+      run.abortController ? html`${spinner()} ${t('Executando {nome}…', { nome })}` : run.failure
     }</p>
     ${
       run.result === undefined
@@ -136,6 +136,6 @@ export const toolView = (server: string, tool: McpTool) => {
         expanded: isOpen,
       })}
     </div>
-    ${isOpen ? place(server, tool, runOf(key)) : nothing}
+    ${isOpen ? runForm(server, tool, runOf(key)) : nothing}
   </li>`
 }

@@ -1,32 +1,32 @@
 import type { McpServerSummary } from '../../../common/mcp/summary'
 import { edition } from '../../account/settings'
-import { sure, vxPrompt } from '../../kernel/dialog'
+import { askConfirmation, vxPrompt } from '../../kernel/dialog'
 import { icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
+import { coopToast } from '../../kernel/toast'
 import { velmoraMcp } from '../servers/bridge'
 import { MCP_CATALOGO } from '../servers/catalogue'
-import { shellWords } from '../servers/shell-words'
+import { translateShellError } from '../servers/shell-errors'
 import { toolView } from './run'
 
-export const tellFailure = (error: unknown) => coopToast(`MCP: ${(error as Error).message}`)
+export const showFailure = (error: unknown) => coopToast(`MCP: ${(error as Error).message}`)
 
 /** Changes a server. After a failure, the redraw puts the switch back to the real state. */
-const change = async (work: () => Promise<unknown>, done?: string) => {
+const change = async (work: () => Promise<unknown>, successText?: string) => {
   try {
     await work()
-    if (done) coopToast(done)
+    if (successText) coopToast(successText)
   } catch (error) {
-    tellFailure(error)
+    showFailure(error)
   }
   redraw()
 }
 
 const mcpRemover = async (nome: string) => {
   const question = t('Remover o servidor MCP "{nome}"?\n\nAs tools dele deixam de existir nos dois módulos.', { nome })
-  if (await sure(question, t('Remover'), true)) {
+  if (await askConfirmation(question, t('Remover'), true)) {
     await change(() => velmoraMcp.remove(nome), t('Servidor MCP removido.'))
   }
 }
@@ -58,21 +58,21 @@ const STATUS: Record<string, string> = { conectando: 'conectando…', parado: 'd
 
 const options = (server: McpServerSummary) => {
   const { nome, org, status, tools, precisaAuth } = server
-  const shown = status === 'online' ? tools : []
-  if (org && !shown.length && !precisaAuth) return nothing
-  const follow = (event: Event) => {
+  const shownTools = status === 'online' ? tools : []
+  if (org && !shownTools.length && !precisaAuth) return nothing
+  const onToggle = (event: Event) => {
     const { open } = event.currentTarget as HTMLDetailsElement
     if (open) state.mcpPanel.openServers.add(nome)
     else state.mcpPanel.openServers.delete(nome)
     redraw()
   }
-  return html`<details ?open=${precisaAuth || state.mcpPanel.openServers.has(nome)} @toggle=${follow}>
-    <summary class="soft folds">${icon('chevron-right')}<span>opções</span>${shown.length ? ` · ${t('{n} tools', { n: shown.length })}` : nothing}</summary>
+  return html`<details ?open=${precisaAuth || state.mcpPanel.openServers.has(nome)} @toggle=${onToggle}>
+    <summary class="soft folds">${icon('chevron-right')}<span>opções</span>${shownTools.length ? ` · ${t('{n} tools', { n: shownTools.length })}` : nothing}</summary>
     <div class="row">
       ${precisaAuth ? signIn(server) : nothing}
       ${org ? nothing : wordButton(t('Remover'), () => mcpRemover(nome), 'small quiet remove', 'trash-2', { title: t('Remover') })}
     </div>
-    ${shown.length && state.mcpPanel.openServers.has(nome) ? html`<ul>${shown.map(tool => toolView(nome, tool))}</ul>` : nothing}
+    ${shownTools.length && state.mcpPanel.openServers.has(nome) ? html`<ul>${shownTools.map(tool => toolView(nome, tool))}</ul>` : nothing}
   </details>`
 }
 
@@ -80,7 +80,7 @@ export const serverView = (server: McpServerSummary) => {
   const { nome, org, nuvem, enabled, status, erro, command, args, url } = server
   // On the desktop, people can also switch off the organisation's servers.
   const isFixed = org && !edition.isDesktop
-  const toggle = isFixed
+  const switchTitle = isFixed
     ? t('Vem da sua organização: não pode ser desligado aqui')
     : enabled
       ? t('Clique para desligar')
@@ -91,7 +91,7 @@ export const serverView = (server: McpServerSummary) => {
       role="switch"
       aria-checked=${enabled}
       aria-label=${nome}
-      title=${toggle}
+      title=${switchTitle}
       ?disabled=${isFixed}
       @click=${() => change(() => velmoraMcp.toggle(nome, !enabled))}
     ></button>
@@ -103,7 +103,7 @@ export const serverView = (server: McpServerSummary) => {
         <span class="status ${status}">${t(STATUS[status] ?? status)}</span>
       </div>
       <code class="cut">${command ? [command, ...args].join(' ') : url}</code>
-      ${erro && status !== 'online' ? html`<p class=${status === 'conectando' ? 'muted' : 'says-bad'}>${shellWords(erro)}</p>` : nothing}
+      ${erro && status !== 'online' ? html`<p class=${status === 'conectando' ? 'muted' : 'says-bad'}>${translateShellError(erro)}</p>` : nothing}
       ${options(server)}
     </div>
   </li>`

@@ -1,11 +1,11 @@
 import { accountState } from '../../kernel/state'
-import type { Work } from '../../kernel/work'
+import type { TaskRunner } from '../../kernel/work'
 
 /** The form that adds servers, while it is open. */
-export interface Adding {
+export interface AddFormState {
   /** 'campos': separate fields, only on the desktop. 'json': a pasted recipe. */
   mode: 'campos' | 'json'
-  work: Work
+  work: TaskRunner
 }
 
 const newPanel = () => ({
@@ -14,7 +14,7 @@ const newPanel = () => ({
   isAsking: false,
   /** The names of the catalogue's servers that are being installed. */
   installing: new Set<string>(),
-  adding: null as Adding | null,
+  adding: null as AddFormState | null,
   /** Servers whose options are open. */
   openServers: new Set<string>(),
   /** The tool whose form is open, by server and tool. */

@@ -1,6 +1,6 @@
-import type { McpServerConfig } from '../../../common/mcp/shell'
-import { type McpServerSummary, patternOf } from '../../../common/mcp/summary'
-import { printOf } from '../../../common/print'
+import { hashOf } from '../../../common/hash'
+import type { McpServerConfig } from '../../../common/mcp/desktop'
+import { approvalPattern, type McpServerSummary } from '../../../common/mcp/summary'
 import { accountState, state } from '../../kernel/state'
 
 /** Access to the tool servers, the same on the web and the desktop. Errors are in the person's language. */
@@ -39,14 +39,14 @@ export const onlineServers = () => state.mcpServers.filter(({ status }) => statu
 export const serverNamed = (name: string) => state.mcpServers.find(({ nome }) => nome === name)
 
 /** A short hash of a server, without its address. It changes if another server takes the name. */
-export const printOfServer = (name: string) => printOf([name, serverNamed(name)?.id])
+export const hashOfServer = (name: string) => hashOf([name, serverNamed(name)?.id])
 
-/** The `patternOf` a tool as it is now, for which an approval counts; '' if there is no such tool. */
-export const patternNow = (server: string, tool: string) => {
-  const one = serverNamed(server)
-  const found = one?.tools.find(({ nome }) => nome === tool)
-  return found ? patternOf(one!, found) : ''
+/** The `approvalPattern` of a tool as it is now, for which an approval counts; '' if there is no such tool. */
+export const currentPattern = (server: string, tool: string) => {
+  const summary = serverNamed(server)
+  const found = summary?.tools.find(({ nome }) => nome === tool)
+  return found ? approvalPattern(summary!, found) : ''
 }
 
 /** Whether this person can use tools. A room's guests can't. */
-export const hasTools = () => !!state.currentUser && !state.currentUser.guest
+export const mayUseTools = () => !!state.currentUser && !state.currentUser.guest

@@ -130,7 +130,7 @@ const card = (
   <div class="row foot"><span class="faint">${t(entry.cat)}</span>${foot?.(entry)}</div>
 </li>`
 
-interface CatalogueLook {
+interface CatalogueOptions {
   /** Replaces the usual hint. Already translated. */
   hint?: string
   /** Shows between the hint and the cards. */
@@ -142,7 +142,7 @@ interface CatalogueLook {
 }
 
 /** The services that we recommend, as a block of cards. */
-export const catalogueView = ({ hint, extra, foot, isFolded = false }: CatalogueLook) => html`<details
+export const catalogueView = ({ hint, extra, foot, isFolded = false }: CatalogueOptions) => html`<details
   class="mcp-catalogue"
   ?open=${!isFolded}
 >

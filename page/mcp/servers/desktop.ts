@@ -1,17 +1,17 @@
 import { isSafeAddress } from '../../../common/mcp/address'
-import type { Kept } from '../../../common/mcp/kept'
+import type { DesktopMcp } from '../../../common/mcp/desktop'
 import { distributedServers } from '../../../common/mcp/servers'
-import type { ShellMcp } from '../../../common/mcp/shell'
+import type { McpData } from '../../../common/mcp/store'
 import type { McpServerSummary } from '../../../common/mcp/summary'
-import { ask } from '../../account/ask'
+import { callService } from '../../account/call-service'
 import { redraw } from '../../kernel/markup'
 import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
+import { newAccountCopy, SERVICE_TIMEOUT_MS } from './account-copy'
 import { serverNamed, type VelmoraMcp } from './bridge'
-import { newCopy, PATIENCE } from './copy'
-import { keeperOf } from './kept'
-import { added, asKey, keyTo, removed, switched } from './own'
-import { shellWords } from './shell-words'
+import { added, keyAdded, parseKey, removed, switched } from './list-changes'
+import { translateShellError } from './shell-errors'
+import { storeOf } from './store'
 
 /*
  * On the desktop the shell talks to the servers: it starts programs, reaches every address and signs people in. The page keeps
@@ -19,14 +19,14 @@ import { shellWords } from './shell-words'
  */
 
 /** How often, in ms, prompts sync the lists of the account and the organisation with the shell's. */
-const EVERY = 30_000
+const SYNC_INTERVAL_MS = 30_000
 
 /** Access to the signed-in account's tool servers, through the shell. */
-export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { end(): void } => {
-  const keeper = keeperOf(account)
-  const copy = newCopy(keeper)
+export const newDesktopMcp = (account: string, shell: DesktopMcp): VelmoraMcp & { end(): void } => {
+  const store = storeOf(account)
+  const copy = newAccountCopy(store)
   let ended = false
-  let asked = 0
+  let lastSyncAt = 0
 
   const show = (servers: McpServerSummary[]) => {
     if (ended) return
@@ -35,14 +35,14 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
   }
   shell.onEvent(show)
 
-  const change = async (work: (kept: Kept) => unknown) => {
-    await keeper.keep(work)
+  const change = async (work: (kept: McpData) => unknown) => {
+    await store.keep(work)
     copy.push()
   }
 
   /** Sends the shell the account's current list. */
-  const handOver = async () => {
-    const lista = await keeper.keep(({ servers, keys }) =>
+  const sendToShell = async () => {
+    const lista = await store.keep(({ servers, keys }) =>
       servers.flatMap(({ removedAt, nome, url, descricao, enabled, addedAt }) =>
         removedAt ? [] : { nome, url, descricao, enabled, addedAt, token: keys[url]?.access },
       ),
@@ -52,15 +52,15 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
   }
 
   /** Translates the errors of the shell, which are Portuguese. */
-  const inWords = async <Result>(work: Promise<Result>): Promise<Result> =>
+  const translated = async <Result>(work: Promise<Result>): Promise<Result> =>
     work.catch((error: Error) => {
-      throw new Error(shellWords(error.message))
+      throw new Error(translateShellError(error.message))
     })
 
   /** Changes a server in the shell's list, and in the account's if it is there. */
-  const changeBoth = async (nome: string, work: (kept: Kept) => unknown, inShell: () => Promise<unknown>) => {
+  const changeBoth = async (nome: string, work: (kept: McpData) => unknown, inShell: () => Promise<unknown>) => {
     if (serverNamed(nome)?.nuvem) await change(work)
-    await inWords(inShell())
+    await translated(inShell())
     show(await shell.list())
     services.code?.codeAvisoMcpMudou()
   }
@@ -68,15 +68,15 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
   return {
     async list(isAsked) {
       show(await shell.list())
-      // The rest also tries servers again that have failed, which would be too much for every prompt.
-      if (!isAsked && Date.now() - asked < EVERY) return state.mcpServers
-      asked = Date.now()
-      const asking = ask(distributedServers, {}, { timeout: PATIENCE })
+      // What follows also retries servers that have failed, which would be too much for every prompt.
+      if (!isAsked && Date.now() - lastSyncAt < SYNC_INTERVAL_MS) return state.mcpServers
+      lastSyncAt = Date.now()
+      const request = callService(distributedServers, {}, { timeout: SERVICE_TIMEOUT_MS })
       // After a sign-out, the shell would give these servers to the next account.
-      const given = asking.then(({ servers }) => (ended ? undefined : shell.syncOrg(servers)))
+      const handedOver = request.then(({ servers }) => (ended ? undefined : shell.syncOrg(servers)))
       // If the request fails, the shell keeps the last list.
-      await Promise.all([given.catch(() => {}), copy.pull(isAsked)])
-      await handOver()
+      await Promise.all([handedOver.catch(() => {}), copy.pull(isAsked)])
+      await sendToShell()
       show(await shell.list())
       if (!ended) state.mcpIsListed = true
       return state.mcpServers
@@ -84,7 +84,7 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
 
     async add(nome, config) {
       const name = nome.trim().slice(0, 200)
-      const access = config.token?.trim() ? asKey(config.token) : undefined
+      const access = config.token?.trim() ? parseKey(config.token) : undefined
       const adding = shell.add(name, { ...config, token: access })
       // A server that can't be reached right now is installed all the same.
       await adding.catch(() => {})
@@ -93,10 +93,10 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
       const installed = serverNamed(name)
       if (installed?.nuvem && installed.url === url && isSafeAddress(url)) {
         await change(added(name, url, config.descricao, access, installed.enabled))
-        await handOver()
+        await sendToShell()
       }
       services.code?.codeAvisoMcpMudou()
-      return inWords(adding)
+      return translated(adding)
     },
 
     remove: nome => changeBoth(nome, removed(nome), () => shell.remove(nome)),
@@ -108,20 +108,20 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
       const stop = () => void shell.cancel(call)
       signal?.addEventListener('abort', stop, { once: true })
       try {
-        return await inWords(shell.call(nome, tool, args, call))
+        return await translated(shell.call(nome, tool, args, call))
       } finally {
         signal?.removeEventListener('abort', stop)
         signal?.throwIfAborted()
       }
     },
 
-    oauth: async nome => void (await inWords(shell.login(nome))),
+    oauth: async nome => void (await translated(shell.login(nome))),
 
     async setToken(nome, token) {
-      const access = asKey(token)
+      const access = parseKey(token)
       const server = serverNamed(nome)
-      if (server?.nuvem) await change(keyTo(server.url, access))
-      await inWords(shell.login(nome, access))
+      if (server?.nuvem) await change(keyAdded(server.url, access))
+      await translated(shell.login(nome, access))
     },
 
     end() {

@@ -1,6 +1,6 @@
-import { parsed } from '../../../common/json'
+import { parseJson } from '../../../common/json'
 import { isRecord } from '../../../common/record'
-import { failure } from '../../kernel/language'
+import { translatedError } from '../../kernel/language'
 
 /** A server as its documentation says to install it: an address, or a program. */
 export interface RecipeEntry {
@@ -54,14 +54,14 @@ const entryOfLine = (line: string): RecipeEntry => {
   }
   passOptions()
   const nome = words.shift()
-  if (!nome) throw failure('a linha "mcp add" não tem o nome do servidor')
+  if (!nome) throw translatedError('a linha "mcp add" não tem o nome do servidor')
   passOptions()
   const [first, ...args] = words
   if (/^(streamable-)?http$/.test(transport) || /^https?:\/\//i.test(first ?? '')) {
-    if (!first) throw failure('faltou o endereço https://... do servidor')
+    if (!first) throw translatedError('faltou o endereço https://... do servidor')
     return { nome, descricao: '', url: first }
   }
-  if (!first) throw failure('faltou o endereço ou o comando do servidor')
+  if (!first) throw translatedError('faltou o endereço ou o comando do servidor')
   return { nome, descricao: '', command: first, args, env }
 }
 
@@ -79,7 +79,7 @@ type Json = Record<string, unknown>
 const textIn = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
 const entryOfConfig = (name: string, config: unknown): RecipeEntry => {
-  if (!isRecord(config)) throw failure('"{nome}": configuração inválida', { nome: name })
+  if (!isRecord(config)) throw translatedError('"{nome}": configuração inválida', { nome: name })
   const { args, env } = config
   const nome = name.trim()
   const descricao = typeof config.descricao === 'string' ? config.descricao : ''
@@ -87,7 +87,7 @@ const entryOfConfig = (name: string, config: unknown): RecipeEntry => {
   if (url) return { nome, descricao, url }
   const command = textIn(config.command)
   if (!command) {
-    throw failure('"{nome}": cada servidor precisa de "command" (local) ou "url" (nuvem)', { nome: name })
+    throw translatedError('"{nome}": cada servidor precisa de "command" (local) ou "url" (nuvem)', { nome: name })
   }
   return {
     nome,
@@ -112,7 +112,7 @@ const serversIn = (recipe: Json): Json => {
 /** JSON as documentation shows it: with a comma after the last part, or as a piece of a file, without the braces around it. */
 const readJson = (text: string): unknown => {
   const whole = text.startsWith('"') ? `{${text}}` : text
-  return parsed(whole.replace(/("(?:\\.|[^"\\])*"?)|,(?=\s*[}\]])/g, '$1'))
+  return parseJson(whole.replace(/("(?:\\.|[^"\\])*"?)|,(?=\s*[}\]])/g, '$1'))
 }
 
 /** Reads the servers out of what their documentation says: an address, an `mcp add` line, or JSON. */
@@ -123,13 +123,13 @@ export const mcpParseJsonConfig = (recipe: string): RecipeEntry[] => {
     .replace(/^```[^\n]*\n(.*?)\s*```$/s, '$1')
     .trim()
     .replace(/\\\r?\n/g, ' ')
-  if (!text) throw failure('cole a receita do MCP (JSON, endereço https://... ou a linha "mcp add ...")')
+  if (!text) throw translatedError('cole a receita do MCP (JSON, endereço https://... ou a linha "mcp add ...")')
   if (/^https?:\/\/\S+$/i.test(text)) return [entryOfUrl(text)]
   if (!text.includes('\n') && /(^|\s)mcp\s+add(\s|$)/i.test(text)) return [entryOfLine(text)]
   const json = readJson(text)
-  if (json === undefined) throw failure('não reconheci como JSON, endereço https://... ou linha "mcp add ..."')
-  if (!isRecord(json)) throw failure('esperava um objeto JSON com os servidores')
+  if (json === undefined) throw translatedError('não reconheci como JSON, endereço https://... ou linha "mcp add ..."')
+  if (!isRecord(json)) throw translatedError('esperava um objeto JSON com os servidores')
   const entries = Object.entries(serversIn(json)).map(([name, config]) => entryOfConfig(name, config))
-  if (!entries.length) throw failure('nenhum servidor encontrado na receita')
+  if (!entries.length) throw translatedError('nenhum servidor encontrado na receita')
   return entries
 }

@@ -1,26 +1,26 @@
 import { randomUUID } from 'node:crypto'
 import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
-import { inLine } from '../../breath'
 import { report } from '../../log'
 import type { Memory } from '../../memory'
+import { inQueue } from '../../pause'
 import type { Auth } from './expression'
 import type { Farewells } from './farewells'
 import { hashOf } from './hash'
-import { around, type keepListeners, type Listener, news } from './listeners'
-import { contentOf, parseQuery, select, sizeOf, type Window, windowOn } from './query'
-import type { Found, Stored } from './records'
-import { partsOf, type Requests } from './requests'
-import { type LongMessage, talkOver } from './socket'
-import { asDatabaseRefusal, newLane, type Turns } from './turns'
-import { DatabaseRefusal, isTooMuch, MOST_AT_ONCE, parsePath, tooMuchAtOnce } from './value'
+import { changeEvent, eventEnvelope, type keepListeners, type Listener } from './listeners'
+import { contentOf, parseQuery, type QueryWindow, select, sizeOf, windowOn } from './query'
+import type { StoredRecords, StreamedValue } from './records'
+import { parseMerge, type RequestChecks } from './requests'
+import { asDatabaseRefusal, newClientQueue, type Scheduler } from './scheduler'
+import { type LongMessage, openMessageSocket } from './socket'
+import { DatabaseRefusal, isTooLarge, MAX_READ_CHARS, parsePath, readTooLarge } from './value'
 
 /** What both WebSocket connections and REST requests work with. */
-export interface Parts {
-  records: Stored
-  turns: Turns
+export interface DatabaseContext {
+  records: StoredRecords
+  turns: Scheduler
   listeners: ReturnType<typeof keepListeners>
-  requests: Requests
+  requests: RequestChecks
   farewells: Farewells
   memory: Memory
   verify(token: string): Promise<Auth>
@@ -28,11 +28,11 @@ export interface Parts {
 }
 
 /** Size up to which the first answer to a listener is read at once, so that it shows the data of a single moment. */
-const LONG = 2 * 1024 * 1024
+const MAX_SNAPSHOT_SIZE = 2 * 1024 * 1024
 /** Most listeners of one account, on all its devices. A window of the page has some ten, and in a room ten more. */
-const MOST_LISTENERS = 1000
+const MAX_LISTENERS = 1000
 /** Milliseconds between two checks whether a client's token is still valid. */
-const LOOK_AGAIN = 60_000
+const TOKEN_CHECK_MS = 60_000
 
 type Body = Record<string, unknown>
 
@@ -44,48 +44,48 @@ export const connect = (
   socket: WebSocket,
   { host, address, wire }: { host: string; address: string; wire: Duplex },
   welcome: Promise<void>,
-  parts: Parts,
+  context: DatabaseContext,
 ) => {
-  const { records, turns, listeners, requests, farewells, memory, verify, now } = parts
+  const { records, turns: scheduler, listeners, requests, farewells, memory, verify, now } = context
   const session = randomUUID()
   const share = memory.open(address, () => socket.terminate())
-  const lane = newLane(share)
-  const mine = new Map<string, Listener>()
+  const queue = newClientQueue(share)
+  const ownListeners = new Map<string, Listener>()
   let auth: Auth = null
   /** The token that `auth` was read from. */
   let token = ''
   let expiry: NodeJS.Timeout | undefined
 
   const forget = (id: string) => {
-    const listener = mine.get(id)
+    const listener = ownListeners.get(id)
     if (!listener) return
     listeners.remove(listener)
-    mine.delete(id)
-    listener.know([])
+    ownListeners.delete(id)
+    listener.setWindow([])
     share.hold(-listener.size)
   }
 
   const idOf = ({ p, t }: Body) => `${t ?? ''}:${parsePath(p).join('/')}`
 
   const checkListeners = async () => {
-    for (const listener of mine.values()) await listener.askAgain()
+    for (const listener of ownListeners.values()) await listener.recheckAccess()
   }
 
   /** Signs the client out when its token expires, or soon after a new password or the account's deletion has revoked it. */
   const watchToken = () => {
     clearTimeout(expiry)
     // The account's invitation may have been accepted since the last check.
-    share.belongTo(requests.isLetIn(auth) ? auth!.uid : null)
+    share.assignTo(requests.isLetIn(auth) ? auth!.uid : null)
     const watched = auth
     const end = Number(watched?.token.exp) * 1000
     if (!end) return
     expiry = setTimeout(
       async () => {
         // If the check fails, the token counts as valid until the next one.
-        const holds = now() < end && (await verify(token).catch(() => true))
+        const isValid = now() < end && (await verify(token).catch(() => true))
         if (ending || auth !== watched) return
-        if (holds) return watchToken()
-        void turns.read(lane, async () => {
+        if (isValid) return watchToken()
+        void scheduler.read(queue, async () => {
           if (auth !== watched) return
           auth = null
           watchToken()
@@ -93,14 +93,14 @@ export const connect = (
           await checkListeners()
         })
       },
-      Math.min(Math.max(end - now(), 0), LOOK_AGAIN),
+      Math.min(Math.max(end - now(), 0), TOKEN_CHECK_MS),
     )
     expiry.unref()
   }
 
   const signIn = async ({ cred }: Body) => {
     const verified = await readAfter(
-      turns.hold(lane, async () => {
+      scheduler.block(queue, async () => {
         const found = await verify(String(cred))
         if (found) {
           auth = found
@@ -111,7 +111,7 @@ export const connect = (
     )
     if (!verified) throw new DatabaseRefusal('invalid_token', 'The token is not valid or has expired')
     watchToken()
-    await turns.read(lane, checkListeners)
+    await scheduler.read(queue, checkListeners)
     return JSON.stringify({ auth: verified.token })
   }
 
@@ -119,8 +119,8 @@ export const connect = (
     if (body.t !== undefined && typeof body.t !== 'number')
       throw new DatabaseRefusal('invalid', 'A tag must be a number')
     const account = auth?.uid ?? share.whose().name
-    if (listeners.countOf(account) >= MOST_LISTENERS)
-      throw new DatabaseRefusal('too_big', `An account can listen to ${MOST_LISTENERS} paths`)
+    if (listeners.countOf(account) >= MAX_LISTENERS)
+      throw new DatabaseRefusal('too_big', `An account can listen to ${MAX_LISTENERS} paths`)
     const path = parsePath(body.p)
     const id = idOf(body)
     const query = body.t === undefined ? undefined : parseQuery(body.q ?? {})
@@ -131,17 +131,18 @@ export const connect = (
       tag: body.t,
       window: [],
       account,
-      lane,
-      know(window) {
+      lane: queue,
+      setWindow(window) {
         share.hold(sizeOf(window) - sizeOf(listener.window))
         listener.window = window
       },
       // The client's query is kept twice: parsed, and in `revoked`.
       size: 1000 + 2 * revoked.length,
       send,
-      allowedBy: await requests.allowRead(auth, path, records),
-      async askAgain() {
-        if (mine.get(id) !== listener || (await requests.allowRead(auth, path, records).catch(() => null))) return
+      accessPaths: await requests.allowRead(auth, path, records),
+      async recheckAccess() {
+        if (ownListeners.get(id) !== listener || (await requests.allowRead(auth, path, records).catch(() => null)))
+          return
         forget(id)
         send(revoked)
       },
@@ -150,23 +151,24 @@ export const connect = (
         socket.terminate()
       },
     }
-    let window: Window = []
+    let window: QueryWindow = []
     if (query) {
       await listeners.settle(listener)
       const children = await select(records, path, query)
       window = windowOn(children)
       const content = contentOf(children)
-      if ((await hashOf(content)) !== body.h) send(news('d', path, content, body.t))
+      if ((await hashOf(content)) !== body.h) send(changeEvent('d', path, content, body.t))
     } else {
       const found = await records.find(path)
       // A long list is read while it is being sent. Changes made meanwhile follow it, and so the client ends up right.
-      if (found.hash !== body.h) send(wrapped(around('d', path), found.size > LONG ? found : await readNow(found)))
+      if (found.hash !== body.h)
+        send(toLongMessage(eventEnvelope('d', path), found.size > MAX_SNAPSHOT_SIZE ? found : await readWhole(found)))
     }
     forget(id)
     if (ending) return '{}'
-    mine.set(id, listener)
+    ownListeners.set(id, listener)
     share.hold(listener.size)
-    listener.know(window)
+    listener.setWindow(window)
     listeners.add(listener)
     return '{}'
   }
@@ -176,11 +178,11 @@ export const connect = (
     await requests.allowRead(auth, path, records)
     const isQuery = Object.keys(q ?? {}).some(key => key !== 'i')
     if (isQuery) return JSON.stringify(contentOf(await select(records, path, parseQuery(q))))
-    return readNow(await records.find(path))
+    return readWhole(await records.find(path))
   }
 
-  const change = async (wanted: Parameters<Requests['change']>[1], expected?: unknown) => {
-    await turns.write(lane, (draft, before) => requests.change(auth, wanted, expected)(draft, before))
+  const change = async (wanted: Parameters<RequestChecks['change']>[1], expected?: unknown) => {
+    await scheduler.write(queue, (draft, before) => requests.change(auth, wanted, expected)(draft, before))
     return '""'
   }
 
@@ -188,38 +190,38 @@ export const connect = (
     auth: signIn,
     gauth: signIn,
     unauth: () =>
-      turns.read(lane, async () => {
+      scheduler.read(queue, async () => {
         auth = null
         watchToken()
         await checkListeners()
         return '{}'
       }),
-    q: body => turns.read(lane, () => listen(body)),
+    q: body => scheduler.read(queue, () => listen(body)),
     n: body =>
-      turns.read(lane, async () => {
+      scheduler.read(queue, async () => {
         forget(idOf(body))
         return '{}'
       }),
-    g: body => turns.read(lane, () => get(body)),
+    g: body => scheduler.read(queue, () => get(body)),
     p: async ({ p, d, h }) => change([[parsePath(p), d]], h),
-    m: async ({ p, d, h }) => change(partsOf(parsePath(p), d), h),
-    o: async ({ p, d }) => farewells.add(lane, session, () => auth, [[parsePath(p), d]]),
-    om: async ({ p, d }) => farewells.add(lane, session, () => auth, partsOf(parsePath(p), d)),
-    oc: async ({ p }) => farewells.cancel(lane, session, parsePath(p)),
+    m: async ({ p, d, h }) => change(parseMerge(parsePath(p), d), h),
+    o: async ({ p, d }) => farewells.add(queue, session, () => auth, [[parsePath(p), d]]),
+    om: async ({ p, d }) => farewells.add(queue, session, () => auth, parseMerge(parsePath(p), d)),
+    oc: async ({ p }) => farewells.cancel(queue, session, parsePath(p)),
     // Statistics of the client library, and app attestation, which only hosted projects use.
     s: async () => '{}',
     appcheck: async () => '{}',
     unappeck: async () => '{}',
   }
 
-  const answer = (request: number, status: string, data: string | Buffer[]) => {
-    const start = `{"t":"d","d":{"r":${request},"b":{"s":${JSON.stringify(status)},"d":`
-    send(typeof data === 'string' ? `${start}${data}}}}` : wrapped([start, '}}}'], data))
+  const answer = (requestId: number, status: string, data: string | Buffer[]) => {
+    const start = `{"t":"d","d":{"r":${requestId},"b":{"s":${JSON.stringify(status)},"d":`
+    send(typeof data === 'string' ? `${start}${data}}}}` : toLongMessage([start, '}}}'], data))
   }
 
-  const refuse = (request: number, error: unknown) => {
+  const refuse = (requestId: number, error: unknown) => {
     const { status, message } = asDatabaseRefusal(error)
-    answer(request, status, JSON.stringify(message))
+    answer(requestId, status, JSON.stringify(message))
   }
 
   let ending: Promise<void> | undefined
@@ -227,25 +229,25 @@ export const connect = (
     socket.terminate()
     ending ??= (async () => {
       clearTimeout(expiry)
-      for (const id of [...mine.keys()]) forget(id)
+      for (const id of [...ownListeners.keys()]) forget(id)
       // A failure has been reported, and the next start tries again.
-      await farewells.carryOut(lane, session).catch(() => {})
+      await farewells.carryOut(queue, session).catch(() => {})
     })()
     return ending
   }
 
   const tooLong = (beginning: string) => {
-    const request = /"r":(\d+)/.exec(beginning)?.[1]
-    if (request) refuse(Number(request), requests.tooLong(auth))
+    const requestId = /"r":(\d+)/.exec(beginning)?.[1]
+    if (requestId) refuse(Number(requestId), requests.tooLong(auth))
     else socket.close()
   }
 
-  const { send, readAfter } = talkOver(socket, wire, share, {
-    longest: () => requests.longest(auth),
-    async heard(message) {
+  const { send, readAfter } = openMessageSocket(socket, wire, share, {
+    maxLength: () => requests.longest(auth),
+    async onMessage(message) {
       let request: { t: string; d: { t?: string; r: number; a: string; b?: Body } } | null
       try {
-        request = await readAfter(inLine(() => (isTooMuch(message) ? null : JSON.parse(message))))
+        request = await readAfter(inQueue(() => (isTooLarge(message) ? null : JSON.parse(message))))
         if (!request) return tooLong(message)
         const { t, d } = request
         if (t !== 'c' && (typeof d.r !== 'number' || typeof d.a !== 'string')) throw new TypeError('no request')
@@ -266,8 +268,8 @@ export const connect = (
         refuse(d.r, error)
       }
     },
-    tooLong,
-    closed: end,
+    onTooLong: tooLong,
+    onClose: end,
   })
 
   void welcome.then(() =>
@@ -276,22 +278,22 @@ export const connect = (
   return { session, end, isOf: (uid: string) => auth?.uid === uid }
 }
 
-const readNow = async (found: Found): Promise<Buffer[]> => {
-  if (found.size > MOST_AT_ONCE) throw tooMuchAtOnce()
+const readWhole = async (found: StreamedValue): Promise<Buffer[]> => {
+  if (found.size > MAX_READ_CHARS) throw readTooLarge()
   const pieces: Buffer[] = []
   for await (const piece of found.json()) pieces.push(piece)
   return pieces
 }
 
-const wrapped = ([start, end]: [string, string], data: Buffer[] | Found): LongMessage => {
+const toLongMessage = ([start, end]: [string, string], data: Buffer[] | StreamedValue): LongMessage => {
   if (Array.isArray(data)) {
     const size = data.reduce((sum, piece) => sum + piece.length, 0)
     return { size, pieces: data.length + 2, text: [start, ...data, end] }
   }
   async function* text() {
     yield start
-    yield* (data as Found).json()
+    yield* (data as StreamedValue).json()
     yield end
   }
-  return { size: data.kept, pieces: data.pieces + 2, text: text() }
+  return { size: data.memorySize, pieces: data.pieces + 2, text: text() }
 }

@@ -33,7 +33,7 @@ const text = (value: unknown): string => {
   return value
 }
 
-const truth = (value: unknown): boolean => {
+const asBoolean = (value: unknown): boolean => {
   if (typeof value !== 'boolean') throw new TypeError('true or false expected')
   return value
 }
@@ -79,31 +79,31 @@ const textMethods: Record<string, Method<string>> = {
   matches: [1, 1, (on, [pattern]) => (pattern as RE2JS).matcher(on).find()],
 }
 
-const compared = (compare: (a: string | number, b: string | number) => boolean) => (a: unknown, b: unknown) => {
+const comparison = (compare: (a: string | number, b: string | number) => boolean) => (a: unknown, b: unknown) => {
   if (typeof a !== typeof b || (typeof a !== 'number' && typeof a !== 'string'))
     throw new TypeError('only two numbers or two texts have an order')
   return compare(a, b as typeof a)
 }
 
-const counted = (count: (a: number, b: number) => number) => (a: unknown, b: unknown) => {
+const arithmetic = (count: (a: number, b: number) => number) => (a: unknown, b: unknown) => {
   if (typeof a !== 'number' || typeof b !== 'number') throw new TypeError('number expected')
   return count(a, b)
 }
 
 const added = (a: unknown, b: unknown) =>
-  typeof a === 'string' || typeof b === 'string' ? `${a}${b}` : counted((x, y) => x + y)(a, b)
+  typeof a === 'string' || typeof b === 'string' ? `${a}${b}` : arithmetic((x, y) => x + y)(a, b)
 
 /** By precedence, the lowest first. Within a level, the first match counts, so <= has to come before <. */
 const operators: Record<string, (a: unknown, b: unknown) => unknown>[] = [
   { '===': (a, b) => a === b, '!==': (a, b) => a !== b, '==': (a, b) => a === b, '!=': (a, b) => a !== b },
   {
-    '<=': compared((a, b) => a <= b),
-    '>=': compared((a, b) => a >= b),
-    '<': compared((a, b) => a < b),
-    '>': compared((a, b) => a > b),
+    '<=': comparison((a, b) => a <= b),
+    '>=': comparison((a, b) => a >= b),
+    '<': comparison((a, b) => a < b),
+    '>': comparison((a, b) => a > b),
   },
-  { '+': added, '-': counted((a, b) => a - b) },
-  { '*': counted((a, b) => a * b), '/': counted((a, b) => a / b), '%': counted((a, b) => a % b) },
+  { '+': added, '-': arithmetic((a, b) => a - b) },
+  { '*': arithmetic((a, b) => a * b), '/': arithmetic((a, b) => a / b), '%': arithmetic((a, b) => a % b) },
 ]
 
 const variables: Record<string, Expression> = {
@@ -140,19 +140,19 @@ export const parseExpression = (source: string, wildcards: string[], writing: bo
     const yes = choice()
     expect(':')
     const no = choice()
-    return scope => (truth(test(scope)) ? yes(scope) : no(scope))
+    return scope => (asBoolean(test(scope)) ? yes(scope) : no(scope))
   }
   const either = (): Expression => {
     const left = both()
     if (!take('||')) return left
     const right = either()
-    return scope => truth(left(scope)) || truth(right(scope))
+    return scope => asBoolean(left(scope)) || asBoolean(right(scope))
   }
   const both = (): Expression => {
     const left = combined(0)
     if (!take('&&')) return left
     const right = both()
-    return scope => truth(left(scope)) && truth(right(scope))
+    return scope => asBoolean(left(scope)) && asBoolean(right(scope))
   }
   const combined = (level: number): Expression => {
     const tokens = operators[level]
@@ -169,11 +169,11 @@ export const parseExpression = (source: string, wildcards: string[], writing: bo
   const unary = (): Expression => {
     if (take('!')) {
       const value = unary()
-      return scope => !truth(value(scope))
+      return scope => !asBoolean(value(scope))
     }
     if (take('-')) {
       const value = unary()
-      return scope => counted((a, b) => a - b)(0, value(scope))
+      return scope => arithmetic((a, b) => a - b)(0, value(scope))
     }
     return member(single())
   }

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { isLong, rest } from '../../breath'
+import { pause, shouldPause } from '../../pause'
 import { compareKeys, isMap, type Value } from './value'
 
 /*
@@ -40,7 +40,7 @@ export const hashOf = async (value: Value | null): Promise<string> => {
   if (!isMap(value)) return hashOfLeaf(value)
   const parts: [string, string][] = []
   for (const [key, part] of Object.entries(value)) {
-    if (isLong()) await rest()
+    if (shouldPause()) await pause()
     parts.push([key, isMap(part) ? await hashOf(part) : hashOfLeaf(part)])
   }
   return hashOfParts(parts)

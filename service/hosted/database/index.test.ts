@@ -193,17 +193,17 @@ test('keeps the windows of queries right while their data changes', async () => 
   let seed = 7
   const random = (below: number) => (seed = (seed * 48271) % 2147483647) % below
   for (const path of ['list', 'deep/er/list', 'one/two/three/four/list']) {
-    const all = connect(port)
-    const some = connect(port)
-    const told: unknown[][] = []
-    const listen = (at: typeof some) => {
-      const heard: unknown[] = []
-      told.push(heard)
-      queries(at(path)).forEach((query, i) => void client.onValue(query, snapshot => (heard[i] = snapshot.val())))
+    const reference = connect(port)
+    const querying = connect(port)
+    const views: unknown[][] = []
+    const listen = (at: typeof querying) => {
+      const view: unknown[] = []
+      views.push(view)
+      queries(at(path)).forEach((query, i) => void client.onValue(query, snapshot => (view[i] = snapshot.val())))
     }
-    client.onValue(all(path), () => {})
-    await until(all(path), () => true)
-    listen(some)
+    client.onValue(reference(path), () => {})
+    await until(reference(path), () => true)
+    listen(querying)
     const late = connect(port)
     for (let step = 1; step <= 60; step++) {
       const change = () => {
@@ -228,9 +228,9 @@ test('keeps the windows of queries right while their data changes', async () => 
         listen(late)
         await Promise.all(queries(late(path)).map(query => until(query, () => true)))
       }
-      await Promise.all([all, some, late].map(at => until(at('step'), found => found === step)))
-      const right = await Promise.all(queries(all(path)).map(value))
-      for (const heard of told) expect(heard, `${path}, step ${step}`).toEqual(right)
+      await Promise.all([reference, querying, late].map(at => until(at('step'), found => found === step)))
+      const right = await Promise.all(queries(reference(path)).map(value))
+      for (const view of views) expect(view, `${path}, step ${step}`).toEqual(right)
     }
   }
 })
@@ -679,9 +679,9 @@ test('a locked-out account can neither read nor write, but others see it leave',
   const lost = ['users/bia', 'rooms/SALA', 'rooms/SALA/meta'].map(
     place => new Promise(done => client.onValue(bia(place), () => {}, done)),
   )
-  const told = until(bia('roles/bia'), role => role === 'locked')
+  const isLocked = until(bia('roles/bia'), role => role === 'locked')
   await live.update({ 'roles/bia': 'locked' })
-  await Promise.all([told, ...lost])
+  await Promise.all([isLocked, ...lost])
   const line = { by: 'u_bia', text: 'Oi', ts: client.serverTimestamp() }
   for (const attempt of [
     client.set(bia('users/bia/profile/name'), 'Bia'),

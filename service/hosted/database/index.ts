@@ -1,20 +1,20 @@
 import type { IncomingMessage, Server } from 'node:http'
 import { WebSocketServer } from 'ws'
 import { addressOf } from '../../caller'
-import { advise } from '../../log'
+import { warnOperator } from '../../log'
 import { type Memory, watchMemory } from '../../memory'
 import type { Store } from '../../store'
-import { connect, type Parts } from './connection'
+import { connect, type DatabaseContext } from './connection'
 import { keepFarewells } from './farewells'
 import { keepListeners } from './listeners'
-import { keepQuotas, QUOTA } from './quotas'
+import { ACCOUNT_QUOTA, keepQuotas } from './quotas'
 import { openRecords } from './records'
-import { partsOf, SERVICE, underRules } from './requests'
+import { newRequestChecks, parseMerge, SERVICE } from './requests'
 import { answerRest } from './rest'
 import { parseRules } from './rules'
-import { FRAME } from './socket'
+import { newClientQueue, newScheduler } from './scheduler'
+import { MAX_FRAME_LENGTH } from './socket'
 import { keysAt, valueAt } from './tree'
-import { newLane, takeTurns } from './turns'
 import { parsePath, withLists } from './value'
 
 /** The host that the handshake names for reconnections, as far as a proxy tells it. Velmora's page ignores it. */
@@ -24,8 +24,8 @@ const hostOf = ({ headers }: IncomingMessage) =>
     .trim()
 
 /** Answers a WebSocket request that arrived as a plain one, because a proxy dropped its upgrade. */
-const cutOff = () => {
-  advise(
+const upgradeRequired = () => {
+  warnOperator(
     'The proxy passes on no WebSockets: until it does, nobody can sign up, and what people write stays on their devices.',
   )
   return new Response(null, { status: 426, headers: { Upgrade: 'websocket' } })
@@ -36,7 +36,7 @@ export const openLiveDatabase = async ({
   store,
   rules,
   verify,
-  quotaOf = () => QUOTA,
+  quotaOf = () => ACCOUNT_QUOTA,
   memory = watchMemory(),
   now = Date.now,
 }: {
@@ -53,39 +53,39 @@ export const openLiveDatabase = async ({
 }) => {
   const records = await openRecords(store)
   const quotas = await keepQuotas(store, quotaOf)
-  const requests = underRules(parseRules(rules), quotas, now)
+  const requests = newRequestChecks(parseRules(rules), quotas, now)
   const listeners = keepListeners(records)
-  const turns = takeTurns(records, listeners.tell)
-  const farewells = keepFarewells(records, turns, requests)
-  const parts: Parts = { records, turns, listeners, requests, farewells, memory, verify, now }
-  await farewells.carryOutLeftOver(newLane())
+  const scheduler = newScheduler(records, listeners.tell)
+  const farewells = keepFarewells(records, scheduler, requests)
+  const context: DatabaseContext = { records, turns: scheduler, listeners, requests, farewells, memory, verify, now }
+  await farewells.carryOutLeftOver(newClientQueue())
 
   const connections = new Map<string, ReturnType<typeof connect>>()
   // In ms. After a close, a lost network could keep the socket open for long. The types don't know this option yet.
-  const patience = { closeTimeout: 1000 }
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: FRAME, ...patience })
+  const timeouts = { closeTimeout: 1000 }
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_LENGTH, ...timeouts })
   let closing = false
 
   return {
     /** Reads for the service itself, without access rules. Null if there is nothing, or more than `most` characters. */
     get: (path: string, most?: number): Promise<unknown> =>
-      turns.read(newLane(), async () => {
+      scheduler.read(newClientQueue(), async () => {
         const place = parsePath(path)
         return most && (await records.sizeBelow(place, most)) > most ? null : withLists(await valueAt(records, place))
       }),
 
     /** The keys at a path, without reading what they hold. */
-    names: (path: string) => turns.read(newLane(), () => keysAt(records, parsePath(path))),
+    names: (path: string) => scheduler.read(newClientQueue(), () => keysAt(records, parsePath(path))),
 
     /** Writes new data by path, all of it or nothing. Null deletes; server values work as for the vendor's clients. */
     update: async (changes: Record<string, unknown>) =>
-      turns.write(newLane(), requests.change(SERVICE, partsOf([], changes, Number.POSITIVE_INFINITY))),
+      scheduler.write(newClientQueue(), requests.change(SERVICE, parseMerge([], changes, Number.POSITIVE_INFINITY))),
 
     /** Replaces a value by what `change` returns, with no other write in between. If that is undefined, the value stays. */
     async transact(path: string, change: (old: unknown) => unknown) {
       const place = parsePath(path)
       let result = { committed: false, value: null as unknown }
-      await turns.write(newLane(), async (draft, before) => {
+      await scheduler.write(newClientQueue(), async (draft, before) => {
         const old = withLists(await valueAt(before, place))
         const next = change(old)
         if (next === undefined) {
@@ -112,7 +112,7 @@ export const openLiveDatabase = async ({
               client,
               { host: hostOf(request), address: addressOf(request), wire: socket },
               Promise.resolve(before?.end()),
-              parts,
+              context,
             )
             connections.set(connection.session, connection)
             client.on('close', async () => {
@@ -125,19 +125,19 @@ export const openLiveDatabase = async ({
 
     /** Answers /path.json, and resolves to null for other addresses. */
     rest: async (request: Request) =>
-      request.headers.has('sec-websocket-key') ? cutOff() : answerRest(request, parts),
+      request.headers.has('sec-websocket-key') ? upgradeRequired() : answerRest(request, context),
 
     /** Ends the connections of one account, as if its devices had lost them. */
     async disconnect(uid: string) {
-      const theirs = [...connections.values()].filter(connection => connection.isOf(uid))
-      await Promise.all(theirs.map(connection => connection.end()))
+      const ownConnections = [...connections.values()].filter(connection => connection.isOf(uid))
+      await Promise.all(ownConnections.map(connection => connection.end()))
     },
 
     /** Ends every connection, and carries out the farewells of the clients. */
     async close() {
       closing = true
       await Promise.all([...connections.values()].map(connection => connection.end()))
-      await turns.idle()
+      await scheduler.idle()
     },
   }
 }

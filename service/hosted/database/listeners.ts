@@ -1,6 +1,6 @@
-import { moveWindow, type Query, type Window } from './query'
-import type { Stored } from './records'
-import type { Change, Lane, Say } from './turns'
+import { type Query, type QueryWindow, updateQueryWindow } from './query'
+import type { StoredRecords } from './records'
+import type { AddToOutbox, Change, ClientQueue } from './scheduler'
 import { type Path, type Value, valueIn } from './value'
 
 /** One client's subscription to every change at a path, or only to some of its children. */
@@ -10,193 +10,201 @@ export interface Listener {
   /** The client's own number for the query; it comes with every message about it. */
   tag?: number
   /** With a query: the children that the client knows of. */
-  window: Window
+  window: QueryWindow
   /** Sets `window`, and counts its memory. */
-  know(window: Window): void
+  setWindow(window: QueryWindow): void
   /** What the listener takes in memory besides `window`. */
   size: number
   /** The account that it belongs to, or the network of a client that isn't signed in. */
   account: string
-  /** The lane of its client, where news is sent before the client's next request is served. */
-  lane: Lane
+  /** The queue of its client, which gets its news before its next request is served. */
+  lane: ClientQueue
   send(message: string): void
   /** The paths that the access rules read when they allowed it. After a change there, they are checked again. */
-  allowedBy: Path[]
-  askAgain(): Promise<void>
+  accessPaths: Path[]
+  recheckAccess(): Promise<void>
   /** Called if its news can't be determined: the client then has to reconnect. */
   fail(error: unknown): void
 }
 
 /** All listeners with the same path and query. Their news is determined once, when the first of them is told. */
-interface View {
+interface ListenerGroup {
   path: Path
   query?: Query
   listeners: Set<Listener>
-  /** With a query: the children that the listeners know once they were told of the latest move. */
-  window: Window
-  move: Move
+  /** With a query: the children that the listeners know once they have been told of `move`. */
+  window: QueryWindow
+  move: PendingUpdate
 }
 
 /** Changes that the listeners of a query are told of together. */
-interface Move {
+interface PendingUpdate {
   /** The keys of the changed children, complete once `told` is set; '' stands for all. */
   changed: Set<string>
   /** Null: nothing to tell. */
-  told?: Promise<{ window: Window; action: 'd' | 'm'; data: string } | null>
+  told?: Promise<{ window: QueryWindow; action: 'd' | 'm'; data: string } | null>
 }
 
-interface Place<Kept> {
-  children: Map<string, Place<Kept>>
-  kept: Set<Kept>
+interface PathNode<Kept> {
+  children: Map<string, PathNode<Kept>>
+  items: Set<Kept>
 }
 
-const newPlace = <Kept>(): Place<Kept> => ({ children: new Map(), kept: new Set() })
+const newNode = <Kept>(): PathNode<Kept> => ({ children: new Map(), items: new Set() })
 
 /** What comes before and after the data in a message: `d` replaces all at the path, `m` only the parts it names. */
-export const around = (action: 'd' | 'm', path: Path, tag?: number): [string, string] => [
+export const eventEnvelope = (action: 'd' | 'm', path: Path, tag?: number): [string, string] => [
   `{"t":"d","d":{"a":"${action}","b":{"p":${JSON.stringify(path.join('/'))},"d":`,
   `${tag === undefined ? '' : `,"t":${tag}`}}}}`,
 ]
 
-export const news = (action: 'd' | 'm', path: Path, data: unknown, tag?: number): string =>
-  around(action, path, tag).join(JSON.stringify(data))
+export const changeEvent = (action: 'd' | 'm', path: Path, data: unknown, tag?: number): string =>
+  eventEnvelope(action, path, tag).join(JSON.stringify(data))
 
-const put = <Kept>(root: Place<Kept>, path: Path, one: Kept) => {
-  let place = root
+const addAt = <Kept>(root: PathNode<Kept>, path: Path, item: Kept) => {
+  let node = root
   for (const key of path) {
-    if (!place.children.has(key)) place.children.set(key, newPlace())
-    place = place.children.get(key)!
+    if (!node.children.has(key)) node.children.set(key, newNode())
+    node = node.children.get(key)!
   }
-  place.kept.add(one)
+  node.items.add(item)
 }
 
-const take = <Kept>(root: Place<Kept>, path: Path, one: Kept) => {
-  const places = [root]
+const removeAt = <Kept>(root: PathNode<Kept>, path: Path, item: Kept) => {
+  const nodes = [root]
   for (const key of path) {
-    const next = places.at(-1)!.children.get(key)
+    const next = nodes.at(-1)!.children.get(key)
     if (!next) return
-    places.push(next)
+    nodes.push(next)
   }
-  places.at(-1)!.kept.delete(one)
-  for (let i = places.length - 1; i > 0 && !places[i]!.kept.size && !places[i]!.children.size; i--)
-    places[i - 1]!.children.delete(path[i - 1]!)
+  nodes.at(-1)!.items.delete(item)
+  for (let i = nodes.length - 1; i > 0 && !nodes[i]!.items.size && !nodes[i]!.children.size; i--)
+    nodes[i - 1]!.children.delete(path[i - 1]!)
 }
 
 /** Everything that is kept above a path, at it and below it. */
-function* touching<Kept>(root: Place<Kept>, path: Path): Iterable<Kept> {
-  let place: Place<Kept> | undefined = root
+function* itemsOverlapping<Kept>(root: PathNode<Kept>, path: Path): Iterable<Kept> {
+  let node: PathNode<Kept> | undefined = root
   for (const key of path) {
-    yield* place.kept
-    place = place.children.get(key)
-    if (!place) return
+    yield* node.items
+    node = node.children.get(key)
+    if (!node) return
   }
-  const below = [place]
-  for (const one of below) {
-    yield* one.kept
-    below.push(...one.children.values())
+  const below = [node]
+  for (const descendant of below) {
+    yield* descendant.items
+    below.push(...descendant.children.values())
   }
 }
 
 const nameOf = ({ path, query }: Pick<Listener, 'path' | 'query'>) => JSON.stringify([path, query])
 
-export const keepListeners = (records: Stored) => {
-  const root = newPlace<View>()
-  /** Listeners by the paths in their `allowedBy`. */
-  const conditional = newPlace<Listener>()
-  const views = new Map<string, View>()
+export const keepListeners = (records: StoredRecords) => {
+  const root = newNode<ListenerGroup>()
+  /** Listeners by the paths in their `accessPaths`. */
+  const byAccessPath = newNode<Listener>()
+  const groups = new Map<string, ListenerGroup>()
   /** The number of listeners of each account. */
   const counts = new Map<string, number>()
 
   const add = (listener: Listener) => {
     const { path, query, window, account } = listener
-    const none: Move = { changed: new Set(), told: Promise.resolve(null) }
-    const view = views.get(nameOf(listener)) ?? { path, query, window, listeners: new Set(), move: none }
-    views.set(nameOf(listener), view)
-    view.listeners.add(listener)
-    put(root, path, view)
-    for (const place of listener.allowedBy) put(conditional, place, listener)
+    const none: PendingUpdate = { changed: new Set(), told: Promise.resolve(null) }
+    const group = groups.get(nameOf(listener)) ?? { path, query, window, listeners: new Set(), move: none }
+    groups.set(nameOf(listener), group)
+    group.listeners.add(listener)
+    addAt(root, path, group)
+    for (const rulePath of listener.accessPaths) addAt(byAccessPath, rulePath, listener)
     counts.set(account, (counts.get(account) ?? 0) + 1)
   }
 
   const remove = (listener: Listener) => {
     const { path, account } = listener
-    const view = views.get(nameOf(listener))
-    if (!view?.listeners.delete(listener)) return
-    if (!view.listeners.size) {
-      views.delete(nameOf(listener))
-      take(root, path, view)
+    const group = groups.get(nameOf(listener))
+    if (!group?.listeners.delete(listener)) return
+    if (!group.listeners.size) {
+      groups.delete(nameOf(listener))
+      removeAt(root, path, group)
     }
-    for (const place of listener.allowedBy) take(conditional, place, listener)
-    const left = counts.get(account)! - 1
-    if (left) counts.set(account, left)
+    for (const rulePath of listener.accessPaths) removeAt(byAccessPath, rulePath, listener)
+    const count = counts.get(account)! - 1
+    if (count) counts.set(account, count)
     else counts.delete(account)
   }
 
   type Heard = { path: Path; parts: Map<string, Value | null> }
 
   /** What a write changes at each place with listeners: the place's new value under '', or parts of it by their path. */
-  const heardOf = (write: Change[]) => {
-    const heard = new Map<Place<View>, Heard>()
-    const note = (place: Place<View>, path: Path, part: Path, value: Value | null) => {
-      if (!place.kept.size) return
-      if (!heard.has(place)) heard.set(place, { path, parts: new Map() })
-      heard.get(place)!.parts.set(part.join('/'), value)
+  const changesByNode = (write: Change[]) => {
+    const changes = new Map<PathNode<ListenerGroup>, Heard>()
+    const note = (node: PathNode<ListenerGroup>, path: Path, part: Path, value: Value | null) => {
+      if (!node.items.size) return
+      if (!changes.has(node)) changes.set(node, { path, parts: new Map() })
+      changes.get(node)!.parts.set(part.join('/'), value)
     }
-    const noteBelow = (place: Place<View>, path: Path, value: Value | null) => {
-      note(place, path, [], value)
-      for (const [key, child] of place.children) noteBelow(child, [...path, key], valueIn(value, [key]))
+    const noteBelow = (node: PathNode<ListenerGroup>, path: Path, value: Value | null) => {
+      note(node, path, [], value)
+      for (const [key, child] of node.children) noteBelow(child, [...path, key], valueIn(value, [key]))
     }
     for (const { path, value } of write) {
-      let place: Place<View> | undefined = root
-      for (let depth = 0; place && depth < path.length; depth++) {
-        note(place, path.slice(0, depth), path.slice(depth), value)
-        place = place.children.get(path[depth]!)
+      let node: PathNode<ListenerGroup> | undefined = root
+      for (let depth = 0; node && depth < path.length; depth++) {
+        note(node, path.slice(0, depth), path.slice(depth), value)
+        node = node.children.get(path[depth]!)
       }
-      if (place) noteBelow(place, path, value)
+      if (node) noteBelow(node, path, value)
     }
-    return heard
+    return changes
   }
 
-  const moveOn = async (view: View, { changed }: Move) => {
+  const updateGroup = async (group: ListenerGroup, { changed }: PendingUpdate) => {
     const isWhole = changed.has('')
-    const { window, told } = await moveWindow(records, view.path, view.query!, view.window, isWhole ? 'all' : changed)
-    view.window = window
+    const { window, told } = await updateQueryWindow(
+      records,
+      group.path,
+      group.query!,
+      group.window,
+      isWhole ? 'all' : changed,
+    )
+    group.window = window
     if (!isWhole && !Object.keys(told).length) return null
     return { window, action: isWhole ? ('d' as const) : ('m' as const), data: JSON.stringify(told) }
   }
 
-  const tellMove = async (listener: Listener, view: View, move: Move) => {
+  const sendUpdate = async (listener: Listener, group: ListenerGroup, move: PendingUpdate) => {
     try {
-      const told = await (move.told ??= moveOn(view, move))
-      if (!told || !view.listeners.has(listener)) return
-      listener.know(told.window)
-      listener.send(around(told.action, listener.path, listener.tag).join(told.data))
+      const news = await (move.told ??= updateGroup(group, move))
+      if (!news || !group.listeners.has(listener)) return
+      listener.setWindow(news.window)
+      listener.send(eventEnvelope(news.action, listener.path, listener.tag).join(news.data))
     } catch (error) {
       listener.fail(error)
     }
   }
 
-  /** Puts the news of these writes into the lane of each listener that it concerns. */
-  const tell = (writes: Change[][], say: Say) => {
-    const doubtful = new Set(writes.flat().flatMap(({ path }) => [...touching(conditional, path)]))
-    for (const listener of doubtful) say(listener.lane, listener.askAgain)
+  /** Puts the news of these writes into the outbox of each client that listens there. */
+  const tell = (writes: Change[][], addToOutbox: AddToOutbox) => {
+    const doubtful = new Set(writes.flat().flatMap(({ path }) => [...itemsOverlapping(byAccessPath, path)]))
+    for (const listener of doubtful) addToOutbox(listener.lane, listener.recheckAccess)
 
     for (const write of writes)
-      for (const [place, { path, parts }] of heardOf(write)) {
+      for (const [node, { path, parts }] of changesByNode(write)) {
         let message: string | undefined
-        for (const view of place.kept) {
-          if (view.query) {
-            // A move that no listener was told of yet takes in this change too.
-            const isNew = !!view.move.told
-            if (isNew) view.move = { changed: new Set() }
-            const { move } = view
+        for (const group of node.items) {
+          if (group.query) {
+            // An update that no listener was told of yet takes in this change too.
+            const isNew = !!group.move.told
+            if (isNew) group.move = { changed: new Set() }
+            const { move } = group
             for (const part of parts.keys()) move.changed.add(part.split('/', 1)[0]!)
-            if (isNew) for (const listener of view.listeners) say(listener.lane, () => tellMove(listener, view, move))
+            if (isNew)
+              for (const listener of group.listeners)
+                addToOutbox(listener.lane, () => sendUpdate(listener, group, move))
           } else
-            for (const listener of view.listeners)
-              say(listener.lane, () => {
+            for (const listener of group.listeners)
+              addToOutbox(listener.lane, () => {
                 // The client may have left meanwhile, or lost its permission.
-                if (view.listeners.has(listener)) listener.send((message ??= describe(path, parts)))
+                if (group.listeners.has(listener)) listener.send((message ??= eventFor(path, parts)))
               })
         }
       }
@@ -207,16 +215,16 @@ export const keepListeners = (records: Stored) => {
     remove,
     tell,
     countOf: (account: string) => counts.get(account) ?? 0,
-    /** Brings the view of a query up to date before another listener joins, since all of them continue from the same window. */
+    /** Brings a query's group up to date before another listener joins, since all of them continue from the same window. */
     async settle(asked: Pick<Listener, 'path' | 'query'>) {
-      const view = views.get(nameOf(asked))
-      if (view?.query) await (view.move.told ??= moveOn(view, view.move))
+      const group = groups.get(nameOf(asked))
+      if (group?.query) await (group.move.told ??= updateGroup(group, group.move))
     },
   }
 }
 
-const describe = (path: Path, parts: Map<string, Value | null>) => {
+const eventFor = (path: Path, parts: Map<string, Value | null>) => {
   const [[part, value]] = parts as unknown as [[string, Value | null]]
-  if (parts.size === 1) return news('d', part ? [...path, part] : path, value)
-  return news('m', path, Object.fromEntries(parts))
+  if (parts.size === 1) return changeEvent('d', part ? [...path, part] : path, value)
+  return changeEvent('m', path, Object.fromEntries(parts))
 }

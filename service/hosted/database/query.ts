@@ -1,4 +1,4 @@
-import type { Stored } from './records'
+import type { StoredRecords } from './records'
 import { keysAt, MAP, shapeAt, valueAt } from './tree'
 import {
   compareKeys,
@@ -6,10 +6,10 @@ import {
   DatabaseRefusal,
   FIRST_KEY,
   LAST_KEY,
-  MOST_AT_ONCE,
+  MAX_READ_CHARS,
   type Path,
   parsePath,
-  tooMuchAtOnce,
+  readTooLarge,
   type Value,
   valueIn,
 } from './value'
@@ -18,8 +18,8 @@ import {
 export interface Query {
   /** What children are ordered by: a value inside them ([] for their own), or nothing but their key. */
   by: Path | 'key'
-  start?: End
-  end?: End
+  start?: Bound
+  end?: Bound
   limit?: { count: number; from: 'start' | 'end' }
 }
 
@@ -28,7 +28,7 @@ interface Rank {
   value: Value | null
   key: string
 }
-type End = Rank & { inclusive: boolean }
+type Bound = Rank & { inclusive: boolean }
 
 export type Child = Rank & { content: Value }
 
@@ -39,7 +39,7 @@ const orderOf = (name: unknown): Query['by'] => {
   return name === '.value' ? [] : parsePath(name)
 }
 
-const endOf = (byKey: boolean, value: unknown, key: unknown, missingKey: string, inclusive: unknown): End => ({
+const boundOf = (byKey: boolean, value: unknown, key: unknown, missingKey: string, inclusive: unknown): Bound => ({
   value: byKey ? null : ((value ?? null) as Value | null),
   key: byKey ? String(value) : typeof key === 'string' ? key : missingKey,
   inclusive: inclusive !== false,
@@ -53,8 +53,8 @@ export const parseQuery = (input: unknown): Query => {
     throw new DatabaseRefusal('invalid', 'A limit must be a whole number above 0')
   return {
     by: orderOf(i),
-    start: sp === undefined ? undefined : endOf(byKey, sp, sn, FIRST_KEY, sin),
-    end: ep === undefined ? undefined : endOf(byKey, ep, en, LAST_KEY, ein),
+    start: sp === undefined ? undefined : boundOf(byKey, sp, sn, FIRST_KEY, sin),
+    end: ep === undefined ? undefined : boundOf(byKey, ep, en, LAST_KEY, ein),
     limit: l === undefined ? undefined : { count: l as number, from: vf === 'r' ? 'end' : 'start' },
   }
 }
@@ -80,7 +80,7 @@ const limited = <T extends Rank>({ limit }: Query, ranks: T[]): T[] => {
   return limit.from === 'start' ? ranks.slice(0, limit.count) : ranks.slice(-limit.count)
 }
 
-const ranksOf = async (records: Stored, path: Path, { by }: Query): Promise<Rank[]> => {
+const ranksOf = async (records: StoredRecords, path: Path, { by }: Query): Promise<Rank[]> => {
   const known = by === 'key' ? null : await records.order(path, by)
   if (known) return [...known].map(([key, value]) => ({ key, value }))
   const ranks: Rank[] = []
@@ -91,26 +91,26 @@ const ranksOf = async (records: Stored, path: Path, { by }: Query): Promise<Rank
   return ranks
 }
 
-export const select = async (records: Stored, path: Path, query: Query): Promise<Child[]> => {
+export const select = async (records: StoredRecords, path: Path, query: Query): Promise<Child[]> => {
   const ranks = (await ranksOf(records, path, query)).filter(rank => inRange(query, rank))
   const children: Child[] = []
-  let room = MOST_AT_ONCE
+  let room = MAX_READ_CHARS
   const isMuch = (await records.sizeBelow(path, room)) > room
   for (const rank of limited(query, ranks)) {
     if (isMuch) room -= await records.sizeBelow([...path, rank.key], room)
-    if (room < 0) throw tooMuchAtOnce()
+    if (room < 0) throw readTooLarge()
     children.push({ ...rank, content: (await valueAt(records, [...path, rank.key]))! })
   }
   return children
 }
 
 /** The children that a listener with a query knows of, in order. */
-export type Window = Rank[]
+export type QueryWindow = Rank[]
 
-export const windowOn = (ranks: Rank[]): Window => ranks.map(({ key, value }) => ({ key, value }))
+export const windowOn = (ranks: Rank[]): QueryWindow => ranks.map(({ key, value }) => ({ key, value }))
 
 /** About what a window takes in memory. */
-export const sizeOf = (window: Window) =>
+export const sizeOf = (window: QueryWindow) =>
   window.reduce((sum, { key, value }) => sum + 100 + key.length + (typeof value === 'string' ? value.length : 0), 0)
 
 export const contentOf = (children: Child[]): Record<string, Value> =>
@@ -120,13 +120,13 @@ export const contentOf = (children: Child[]): Record<string, Value> =>
  * Moves a window after the children with these keys changed, or all of them, and says what its listener has to be told:
  * each changed child that is in the window, and null for each that left it.
  */
-export const moveWindow = async (
-  records: Stored,
+export const updateQueryWindow = async (
+  records: StoredRecords,
   path: Path,
   query: Query,
-  window: Window,
+  window: QueryWindow,
   changed: Set<string> | 'all',
-): Promise<{ window: Window; told: Record<string, Value | null> }> => {
+): Promise<{ window: QueryWindow; told: Record<string, Value | null> }> => {
   if (changed === 'all') {
     const children = await select(records, path, query)
     return { window: windowOn(children), told: contentOf(children) }
@@ -151,9 +151,9 @@ export const moveWindow = async (
 
   const before = new Set(window.map(({ key }) => key))
   const after = new Set(next.map(({ key }) => key))
-  const left = [...before].filter(key => !after.has(key)).map(key => [key, null])
-  const come = next.flatMap(rank =>
+  const gone = [...before].filter(key => !after.has(key)).map(key => [key, null])
+  const updated = next.flatMap(rank =>
     'content' in rank && (changed.has(rank.key) || !before.has(rank.key)) ? [[rank.key, rank.content]] : [],
   )
-  return { window: windowOn(next), told: Object.fromEntries([...left, ...come]) }
+  return { window: windowOn(next), told: Object.fromEntries([...gone, ...updated]) }
 }

@@ -1,7 +1,7 @@
 import type { InStatement } from '@libsql/client'
-import { isLong, rest } from '../../breath'
+import { pause, shouldPause } from '../../pause'
 import type { Store } from '../../store'
-import { OVERHEAD, type Records } from './records'
+import { RECORD_OVERHEAD, type Records } from './records'
 import { DatabaseRefusal } from './value'
 
 /**
@@ -11,33 +11,33 @@ import { DatabaseRefusal } from './value'
 export type Growth = Map<string, number>
 
 /** Enough for 10,000 threads of 200 kB each. */
-export const QUOTA = 2 * 1024 ** 3
+export const ACCOUNT_QUOTA = 2 * 1024 ** 3
 /** A room counts towards its founder's account, too: its guests can only use up a part of that. */
-export const ROOM_QUOTA = QUOTA / 10
+export const ROOM_QUOTA = ACCOUNT_QUOTA / 10
 /** Enough for dozens of reports with pictures. Deleting them makes room again. */
 export const REPORTS_QUOTA = 20 * 1024 ** 2
 
 /** Far more than 10,000 threads need. Limited because lists of records are read as a whole, however small each one is. */
-const MOST_RECORDS = 100_000
+const MAX_RECORDS = 100_000
 
 /** The path of a room's founder, who first used its code. The code stays theirs, and every room with it counts towards them. */
 const founderOf = (room: string) => `founders/${room}`
 
 /** The account whose id is at a place, or was there before the write. */
-const named = async (place: [string], before: Records, after: Records) =>
+const accountAt = async (place: [string], before: Records, after: Records) =>
   ((await after.read(place))[0] ?? (await before.read(place))[0]) as string | null
 
 /** The keys of `Growth` that a place counts towards. */
-const countsFor = async (place: string, before: Records, after: Records): Promise<string[]> => {
+const growthKeysOf = async (place: string, before: Records, after: Records): Promise<string[]> => {
   const [report] = /^bugReports\/[^/]+/.exec(place) ?? []
   if (report) {
-    const sender = await named([`${report}/uid`], before, after)
+    const sender = await accountAt([`${report}/uid`], before, after)
     return sender ? [`reports/${sender}`] : []
   }
   const [part, top, name] = /^(users|rooms|founders)\/([^/]+)/.exec(place) ?? []
   if (!part) return []
   if (top === 'users') return [name!]
-  const founder = await named([founderOf(name!)], before, after)
+  const founder = await accountAt([founderOf(name!)], before, after)
   return !founder ? [] : top === 'founders' ? [founder] : [founder, part]
 }
 
@@ -46,9 +46,9 @@ export const growthOf = async (before: Records, after: Records, places: string[]
   const [old, next] = [await before.sizes(places), await after.sizes(places)]
   const grow = (part: string, by: number) => by && growth.set(part, (growth.get(part) ?? 0) + by)
   for (const place of places) {
-    if (isLong()) await rest()
+    if (shouldPause()) await pause()
     const [had, has] = [old.get(place) ?? 0, next.get(place) ?? 0]
-    for (const part of await countsFor(place, before, after)) {
+    for (const part of await growthKeysOf(place, before, after)) {
       grow(part, has - had)
       grow(`records/${part}`, Number(has > 0) - Number(had > 0))
     }
@@ -57,13 +57,13 @@ export const growthOf = async (before: Records, after: Records, places: string[]
 }
 
 /** Statements for the same transaction as the changes themselves, so that the numbers are always right. */
-export const noteGrowth = (growth: Growth): InStatement[] =>
+export const growthStatements = (growth: Growth): InStatement[] =>
   [...growth].map(([uid, by]) => ({
     sql: 'insert into live_accounts (uid, size) values (?, ?) on conflict (uid) do update set size = size + excluded.size',
     args: [uid, by],
   }))
 
-export const full = () => new DatabaseRefusal('quota_exceeded', 'This account is full')
+export const quotaExceeded = () => new DatabaseRefusal('quota_exceeded', 'This account is full')
 
 export type Quotas = Awaited<ReturnType<typeof keepQuotas>>
 
@@ -75,7 +75,7 @@ export const keepQuotas = async (store: Store, quotaOf: (uid: string) => number)
       [
         'create table live_accounts (uid text primary key, size integer not null)',
         `insert into live_accounts
-          select substr(path, 7, instr(substr(path, 7) || '/', '/') - 1) uid, sum(size + ${OVERHEAD})
+          select substr(path, 7, instr(substr(path, 7) || '/', '/') - 1) uid, sum(size + ${RECORD_OVERHEAD})
           from live where path >= 'users/' and path < 'users0' group by 1`,
       ],
       'write',
@@ -87,7 +87,7 @@ export const keepQuotas = async (store: Store, quotaOf: (uid: string) => number)
       if (by <= 0) continue
       const { rows } = await store.execute('select size from live_accounts where uid = ?', [uid])
       const size = Number(rows[0]?.size ?? 0) + (waiting.get(uid) ?? 0) + by
-      if (size > (uid.startsWith('records/') ? MOST_RECORDS : quotaOf(uid))) throw full()
+      if (size > (uid.startsWith('records/') ? MAX_RECORDS : quotaOf(uid))) throw quotaExceeded()
     }
   }
 

@@ -1,8 +1,8 @@
 import type { InStatement } from '@libsql/client'
-import { isLong, rest } from '../../breath'
+import { pause, shouldPause } from '../../pause'
 import type { Store } from '../../store'
 import { hashOf, hashOfParts } from './hash'
-import { isMap, type Path, tooMuchAtOnce, type Value, valueIn } from './value'
+import { isMap, type Path, readTooLarge, type Value, valueIn } from './value'
 
 /**
  * The tree is kept as records, one row each: the whole subtree at a path of exactly four keys, such as
@@ -22,25 +22,25 @@ export interface Records {
 }
 
 /** What lies at a path. Its JSON may be long, so it comes in pieces, and each is read when it is asked for. */
-export interface Found {
+export interface StreamedValue {
   hash: string
   size: number
   /** About what it takes in memory until it is read. */
-  kept: number
+  memorySize: number
   pieces: number
   json(): AsyncIterable<Buffer>
 }
 
-const PIECE = 256 * 1024
+const CHUNK_CHARS = 256 * 1024
 /** How much text of the records that were used last stays in memory. */
-const MOST_RECENT = 32 * 1024 * 1024
+const MAX_CACHE_CHARS = 32 * 1024 * 1024
 /** Characters that all cached sort orders may take up. */
-const MOST_ORDERED = 64 * 1024 * 1024
+const MAX_SORT_ORDER_CHARS = 64 * 1024 * 1024
 const ROWS_PER_STATEMENT = 50
 /** Rows of a list that are read at once: nobody else is served meanwhile. */
 const ROWS_PER_STEP = 1000
 /** What a record costs beside its text. */
-export const OVERHEAD = 64
+export const RECORD_OVERHEAD = 64
 
 /** The keys from a place down to a record below it. */
 export const keysBelow = (place: string, record: string): string[] =>
@@ -48,7 +48,7 @@ export const keysBelow = (place: string, record: string): string[] =>
 
 const range = (place: string): [from: string, to: string] => (place ? [`${place}/`, `${place}0`] : ['', '\u{10ffff}'])
 
-type Head = { path: string; hash: string; size: number }
+type RecordHead = { path: string; hash: string; size: number }
 
 export const openRecords = async (store: Store) => {
   await store.batch(
@@ -64,7 +64,7 @@ export const openRecords = async (store: Store) => {
 
   const rows = async <T>(sql: string, args: string[]) => {
     // A local store answers without yielding to the event loop, and a long list takes many queries.
-    if (isLong()) await rest()
+    if (shouldPause()) await pause()
     return (await store.execute(sql, args)).rows as unknown as T[]
   }
 
@@ -78,7 +78,7 @@ export const openRecords = async (store: Store) => {
   const remember = (place: string, value: Value | null, size: number) => {
     recentSize += size - (recent.get(place)?.size ?? 0)
     recent.set(place, { value, size })
-    if (recentSize <= MOST_RECENT / 2) return
+    if (recentSize <= MAX_CACHE_CHARS / 2) return
     older = recent
     recent = new Map()
     recentSize = 0
@@ -86,35 +86,35 @@ export const openRecords = async (store: Store) => {
 
   /** One column of the records at these places, where they exist. Long values are read four times as fast as a blob. */
   const column = async <T>(name: 'value' | 'size' | 'cast(value as blob)', places: string[]) => {
-    const marks = places.map(() => '?').join()
+    const questionMarks = places.map(() => '?').join()
     const found = await rows<{ path: string; it: T }>(
-      `select path, ${name} it from live where path in (${marks})`,
+      `select path, ${name} it from live where path in (${questionMarks})`,
       places,
     )
     return new Map(found.map(row => [row.path, row.it]))
   }
 
   const heads = async (place: string) => {
-    const found: Head[] = []
+    const found: RecordHead[] = []
     const [from, to] = range(place)
     for (let last = from; ; last = found.at(-1)!.path) {
       const sql = `select path, hash, size from live where path > ? and path < ? order by path limit ${ROWS_PER_STEP}`
-      const some = await rows<Head>(sql, [last, to])
-      for (const head of some) found.push(head)
-      if (some.length < ROWS_PER_STEP) return found
+      const batch = await rows<RecordHead>(sql, [last, to])
+      for (const head of batch) found.push(head)
+      if (batch.length < ROWS_PER_STEP) return found
     }
   }
 
   const committed: Records = {
     async read(places) {
       // Taken out first, since `remember` may drop them from the cache.
-      const known = places.map(place => recent.get(place) ?? older.get(place))
-      const unknown = places.filter((_, i) => !known[i])
+      const cached = places.map(place => recent.get(place) ?? older.get(place))
+      const unknown = places.filter((_, i) => !cached[i])
       const found = unknown.length ? await column<string>('value', unknown) : new Map<string, string>()
       return places.map((place, i) => {
         const text = found.get(place)
-        const value = known[i] ? known[i].value : text === undefined ? null : JSON.parse(text)
-        remember(place, value, known[i]?.size ?? (text?.length ?? 0) + OVERHEAD)
+        const value = cached[i] ? cached[i].value : text === undefined ? null : JSON.parse(text)
+        remember(place, value, cached[i]?.size ?? (text?.length ?? 0) + RECORD_OVERHEAD)
         return value
       })
     },
@@ -124,12 +124,12 @@ export const openRecords = async (store: Store) => {
     async sizes(places) {
       const sizes = new Map<string, number>()
       const unknown = places.filter(place => {
-        const known = recent.get(place) ?? older.get(place)
-        if (known?.value != null) sizes.set(place, known.size)
-        return !known
+        const cached = recent.get(place) ?? older.get(place)
+        if (cached?.value != null) sizes.set(place, cached.size)
+        return !cached
       })
       for (const group of inGroups(unknown))
-        for (const [place, size] of await column<number>('size', group)) sizes.set(place, size + OVERHEAD)
+        for (const [place, size] of await column<number>('size', group)) sizes.set(place, size + RECORD_OVERHEAD)
       return sizes
     },
   }
@@ -141,11 +141,11 @@ export const openRecords = async (store: Store) => {
   const weigh = (value: Value | null) => 100 + (typeof value === 'string' ? value.length : 0)
 
   const forgetOrders = () => {
-    let all = 0
-    for (const { size } of orders.values()) all += size
+    let total = 0
+    for (const { size } of orders.values()) total += size
     for (const [oldest, { size }] of orders) {
-      if (all <= MOST_ORDERED) break
-      all -= size
+      if (total <= MAX_SORT_ORDER_CHARS) break
+      total -= size
       orders.delete(oldest)
     }
   }
@@ -161,15 +161,15 @@ export const openRecords = async (store: Store) => {
     if (path.length !== RECORD_DEPTH - 1 || by.some(key => key.includes('"'))) return null
     const place = path.join('/')
     const name = JSON.stringify([place, by])
-    let known = orders.get(name)
-    if (!known) {
+    let cached = orders.get(name)
+    if (!cached) {
       const inside = `$${by.map(key => `."${key}"`).join('')}`
       type Row = { path: string; type: string | null; value: Value }
       const rank = ({ type, value }: Row) =>
         type === 'object' || type === 'array' ? {} : type === 'true' || type === 'false' ? type === 'true' : value
       const values = new Map<string, Value | null>()
       let size = 1000
-      for (const paths of inPieces(await heads(place))) {
+      for (const paths of groupBySize(await heads(place))) {
         const found = await rows<Row>(
           `select path, json_type(value, ?) type, json_extract(value, ?) value from live
             where path in (${paths.map(() => '?').join()})`,
@@ -180,22 +180,22 @@ export const openRecords = async (store: Store) => {
           values.set(keysBelow(place, row.path)[0]!, value)
           size += weigh(value)
         }
-        if (size > MOST_ORDERED) throw tooMuchAtOnce()
+        if (size > MAX_SORT_ORDER_CHARS) throw readTooLarge()
       }
-      known = { place, by, values, size }
+      cached = { place, by, values, size }
     }
     orders.delete(name)
-    orders.set(name, known)
+    orders.set(name, cached)
     forgetOrders()
-    return known.values
+    return cached.values
   }
 
   /** The size of a path with everything below it. Beyond `most`, it may not count all of it. */
   const sizeBelow = async (path: Path, most: number) => {
     const place = path.slice(0, RECORD_DEPTH).join('/')
     const [sum] = await rows<{ size: number }>(
-      `select total(size + ${OVERHEAD}) size from (
-        select size from live where path = ? or (path >= ? and path < ?) limit ${Math.ceil(most / OVERHEAD) + 1}
+      `select total(size + ${RECORD_OVERHEAD}) size from (
+        select size from live where path = ? or (path >= ? and path < ?) limit ${Math.ceil(most / RECORD_OVERHEAD) + 1}
       )`,
       [place, ...range(place)],
     )
@@ -203,28 +203,28 @@ export const openRecords = async (store: Store) => {
   }
 
   const reorder = (changes: ReadonlyMap<string, Value | null>) => {
-    for (const known of orders.values())
+    for (const cached of orders.values())
       for (const [path, value] of changes) {
-        const { place, by, values } = known
+        const { place, by, values } = cached
         if (!path.startsWith(`${place}/`)) continue
         const key = keysBelow(place, path)[0]!
         const old = values.get(key)
-        if (old !== undefined) known.size -= weigh(old)
+        if (old !== undefined) cached.size -= weigh(old)
         if (value === null) values.delete(key)
         else {
           const rank = rankIn(value, by)
           values.set(key, rank)
-          known.size += weigh(rank)
+          cached.size += weigh(rank)
         }
       }
     forgetOrders()
   }
 
-  const find = async (path: Path): Promise<Found> => {
+  const find = async (path: Path): Promise<StreamedValue> => {
     const place = path.join('/')
     if (path.length < RECORD_DEPTH) {
       const list = await heads(place)
-      if (list.length) return foundIn(place, list, places => column<ArrayBuffer>('cast(value as blob)', places))
+      if (list.length) return joinRecords(place, list, places => column<ArrayBuffer>('cast(value as blob)', places))
     }
     const [record] = await committed.read([path.slice(0, RECORD_DEPTH).join('/')])
     const value = valueIn(record!, path.slice(RECORD_DEPTH))
@@ -232,7 +232,7 @@ export const openRecords = async (store: Store) => {
     return {
       hash: await hashOf(value),
       size: json.length,
-      kept: json.length,
+      memorySize: json.length,
       pieces: 1,
       async *json() {
         yield json
@@ -262,15 +262,15 @@ export const openRecords = async (store: Store) => {
     ]
     if (statements.length) await store.batch(statements, 'write')
     reorder(changes)
-    for (const place of gone) remember(place, null, OVERHEAD)
-    for (const { place, value, text } of kept) remember(place, value, text.length + OVERHEAD)
+    for (const place of gone) remember(place, null, RECORD_OVERHEAD)
+    for (const { place, value, text } of kept) remember(place, value, text.length + RECORD_OVERHEAD)
   }
 
   return { ...committed, order, sizeBelow, find, commit, rows }
 }
 
 /** The stored tree, with its cache of records and sort orders. */
-export type Stored = Awaited<ReturnType<typeof openRecords>>
+export type StoredRecords = Awaited<ReturnType<typeof openRecords>>
 
 const inGroups = <T>(list: T[]): T[][] =>
   Array.from({ length: Math.ceil(list.length / ROWS_PER_STATEMENT) }, (_, i) =>
@@ -278,27 +278,27 @@ const inGroups = <T>(list: T[]): T[][] =>
   )
 
 /** The places of records, in groups that are read at once. */
-const inPieces = (heads: Head[]): string[][] => {
+const groupBySize = (heads: RecordHead[]): string[][] => {
   const groups: string[][] = []
   let room = 0
   for (const { path, size } of heads) {
     if (room <= 0) {
       groups.push([])
-      room = PIECE
+      room = CHUNK_CHARS
     }
     groups.at(-1)!.push(path)
-    room -= size + OVERHEAD
+    room -= size + RECORD_OVERHEAD
   }
   return groups
 }
 
 /** One JSON text out of many records in the order of their paths. */
-const foundIn = (
+const joinRecords = (
   place: string,
-  heads: Head[],
+  heads: RecordHead[],
   jsonOf: (places: string[]) => Promise<Map<string, ArrayBuffer>>,
-): Found => {
-  const chunks = inPieces(heads)
+): StreamedValue => {
+  const chunks = groupBySize(heads)
   const size = heads.reduce((sum, head) => sum + head.size, 0)
 
   async function* json() {
@@ -324,7 +324,7 @@ const foundIn = (
   }
 
   const hash = hashOfRecords(new Map(heads.map(({ path, hash }) => [path, hash])), place)
-  return { hash, size, kept: heads.length * 100, pieces: chunks.length, json }
+  return { hash, size, memorySize: heads.length * 100, pieces: chunks.length, json }
 }
 
 type Branch = Map<string, Branch | string>

@@ -1,34 +1,36 @@
 import { isRecord } from '../../../common/record'
-import { isLong, rest } from '../../breath'
+import { pause, shouldPause } from '../../pause'
 import type { Auth } from './expression'
-import { keepPace } from './pace'
-import { full, growthOf, type Quotas } from './quotas'
+import { growthOf, type Quotas, quotaExceeded } from './quotas'
+import { newRateLimit } from './rate-limit'
 import type { Records } from './records'
-import type { Look, Rules } from './rules'
+import type { ReadShape, Rules } from './rules'
+import type { Change, Write } from './scheduler'
 import { hashAt, shapeAt, write } from './tree'
-import type { Change, Write } from './turns'
-import { DatabaseRefusal, isTooMuch, LARGEST, type Path, parsePath, received, tooMuch } from './value'
+import { DatabaseRefusal, isTooLarge, MAX_MESSAGE_CHARS, type Path, parsePath, toStored, writeTooLarge } from './value'
 
 /** Stands for the service itself, for which no rules apply. */
 export const SERVICE = Symbol('the service')
 
 /** New data for a path, as a client sends it. */
-export type Wanted = [path: Path, data: unknown]
+export type RequestedChange = [path: Path, data: unknown]
 
 const denied = () => new DatabaseRefusal('permission_denied', 'Permission denied')
 const stale = () => new DatabaseRefusal('datastale', 'The data has changed since')
 
 /** Longest message of a stranger, in characters: enough for a profile, and for one frame of the vendor's clients. */
-const FEW = 16 * 1024
+const STRANGER_MESSAGE_CHARS = 16 * 1024
 
 /** Most parts of a merge, and most records of a write, since the access rules are checked for each. */
-const MOST_PLACES = 1000
+const MAX_PLACES = 1000
 
 /** The paths of a merge, whose keys may be paths themselves. */
-export const partsOf = (path: Path, parts: unknown, most = MOST_PLACES): Wanted[] => {
+export const parseMerge = (path: Path, parts: unknown, most = MAX_PLACES): RequestedChange[] => {
   if (!isRecord(parts)) throw new DatabaseRefusal('invalid', 'A merge needs an object with the parts to change')
   if (Object.keys(parts).length > most) throw new DatabaseRefusal('too_big', `A merge can have at most ${most} parts`)
-  const wanted = Object.entries(parts).map(([key, data]): Wanted => [parsePath([...path, key].join('/')), data])
+  const wanted = Object.entries(parts).map(
+    ([key, data]): RequestedChange => [parsePath([...path, key].join('/')), data],
+  )
   const places = new Set(wanted.map(([place]) => place.join('/')))
   const overlap = wanted.some(([place]) => place.some((_, i) => places.has(place.slice(0, i).join('/'))))
   if (overlap || places.size < wanted.length)
@@ -36,21 +38,22 @@ export const partsOf = (path: Path, parts: unknown, most = MOST_PLACES): Wanted[
   return wanted
 }
 
-export type Requests = ReturnType<typeof underRules>
+export type RequestChecks = ReturnType<typeof newRequestChecks>
 
-export const underRules = (rules: Rules, quotas: Quotas, now: () => number) => {
-  const pace = keepPace(now)
+export const newRequestChecks = (rules: Rules, quotas: Quotas, now: () => number) => {
+  const rateLimit = newRateLimit(now)
 
   /** The longest message that somebody may send. */
-  const longest = (auth: Auth) => Math.min(LARGEST, Math.max(FEW, auth ? quotas.of(auth.uid) : 0))
+  const longest = (auth: Auth) =>
+    Math.min(MAX_MESSAGE_CHARS, Math.max(STRANGER_MESSAGE_CHARS, auth ? quotas.of(auth.uid) : 0))
 
   /** Whether somebody may send more than a stranger: members and the guests of rooms. */
-  const isLetIn = (auth: Auth) => longest(auth) > FEW
+  const isLetIn = (auth: Auth) => longest(auth) > STRANGER_MESSAGE_CHARS
 
   /** Returns the paths that the access rules looked at to allow a read. Throws if they refuse it. */
   const allowRead = async (auth: Auth, path: Path, records: Records): Promise<Path[]> => {
     const seen: Path[] = []
-    const look: Look = (_, place) => {
+    const look: ReadShape = (_, place) => {
       seen.push(place)
       return shapeAt(records, place)
     }
@@ -60,7 +63,7 @@ export const underRules = (rules: Rules, quotas: Quotas, now: () => number) => {
 
   /** `expected` is the hash of the value that a transaction is based on. */
   const change =
-    (who: Auth | typeof SERVICE, wanted: Wanted[], expected?: unknown): Write =>
+    (who: Auth | typeof SERVICE, wanted: RequestedChange[], expected?: unknown): Write =>
     async (draft, before) => {
       const time = now()
       // Checked first, since what follows may take long: strangers could hold up everybody with it.
@@ -72,29 +75,30 @@ export const underRules = (rules: Rules, quotas: Quotas, now: () => number) => {
       const changes: Change[] = []
       for (const [path, data] of wanted) {
         if (path.at(-1) === '.priority') continue
-        if (isLong()) await rest()
-        const value = await received(data, path, place => shapeAt(before, place), time)
+        if (shouldPause()) await pause()
+        const value = await toStored(data, path, place => shapeAt(before, place), time)
         changes.push({ path, value })
         await write(draft, path, value)
       }
       const places = [...draft.changes.keys()]
       if (who !== SERVICE) {
         const kept = places.filter(place => draft.changes.get(place) !== null)
-        if (kept.length > MOST_PLACES)
-          throw new DatabaseRefusal('too_big', `A single write can change at most ${MOST_PLACES} records`)
+        if (kept.length > MAX_PLACES)
+          throw new DatabaseRefusal('too_big', `A single write can change at most ${MAX_PLACES} records`)
         // A record can also grow by many small writes, and each of them copies it.
-        if (kept.some(place => isTooMuch(draft.textOf(place)))) throw tooMuch()
-        const look: Look = (side, path) => shapeAt(side === 'old' ? before : draft, path)
+        if (kept.some(place => isTooLarge(draft.jsonOf(place)))) throw writeTooLarge()
+        const look: ReadShape = (side, path) => shapeAt(side === 'old' ? before : draft, path)
         if (!(await rules.mayWrite(who, changes, time, look))) throw denied()
         if (isStale) throw stale()
-        if (who) await pace.check(who.uid, before, draft)
+        if (who) await rateLimit.check(who.uid, before, draft)
       }
       for (const [uid, by] of await growthOf(before, draft, places)) draft.growth.set(uid, by)
       if (who !== SERVICE) await quotas.check(draft.growth, before.growth)
       return changes
     }
 
-  const tooLong = (auth: Auth) => (!auth ? denied() : longest(auth) < LARGEST ? full() : tooMuch())
+  const tooLong = (auth: Auth) =>
+    !auth ? denied() : longest(auth) < MAX_MESSAGE_CHARS ? quotaExceeded() : writeTooLarge()
 
   return { allowRead, longest, isLetIn, tooLong, change }
 }

@@ -1,14 +1,14 @@
 import { randomBytes } from 'node:crypto'
 import { Readable } from 'node:stream'
-import { parsed } from '../../../common/json'
-import { parsedInPieces, writtenInPieces } from '../../json'
-import { answering } from '../../memory'
-import type { Parts } from './connection'
+import { parseJson } from '../../../common/json'
+import { jsonBuffers, parseJsonPieces } from '../../json'
+import { memoryShare } from '../../memory'
+import type { DatabaseContext } from './connection'
 import { contentOf, parseQuery, select } from './query'
-import { partsOf, type Wanted } from './requests'
+import { parseMerge, type RequestedChange } from './requests'
+import { asDatabaseRefusal, newClientQueue } from './scheduler'
 import { keysAt, valueAt } from './tree'
-import { asDatabaseRefusal, newLane } from './turns'
-import { asList, DatabaseRefusal, MOST_AT_ONCE, parsePath, STATUS, tooMuchAtOnce } from './value'
+import { asList, DatabaseRefusal, MAX_READ_CHARS, parsePath, readTooLarge, STATUS } from './value'
 
 const LETTERS = '-0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ_abcdefghijklmnopqrstuvwxyz'
 
@@ -19,14 +19,14 @@ const newKey = (now: number) => {
   return time + Array.from(randomBytes(12), byte => LETTERS[byte % 64]).join('')
 }
 
-const needed = (data: unknown, what: string) => {
+const requireValue = (data: unknown, what: string) => {
   if (data === undefined) throw new DatabaseRefusal('invalid', `${what} must be JSON`)
   return data
 }
 
 /** Reads a query from the parameters of an address; null if they have none. */
 const queryOf = (params: URLSearchParams) => {
-  const value = (name: string) => (params.has(name) ? needed(parsed(params.get(name)), name) : undefined)
+  const value = (name: string) => (params.has(name) ? requireValue(parseJson(params.get(name)), name) : undefined)
   const order = value('orderBy')
   const names = ['startAt', 'startAfter', 'endAt', 'endBefore', 'equalTo', 'limitToFirst', 'limitToLast']
   if (!names.some(name => params.has(name))) return null
@@ -49,50 +49,50 @@ const queryOf = (params: URLSearchParams) => {
 }
 
 /** The database over plain requests: `/path.json`. Null for every other address. */
-export const answerRest = async (request: Request, parts: Parts): Promise<Response | null> => {
+export const answerRest = async (request: Request, context: DatabaseContext): Promise<Response | null> => {
   const { pathname, searchParams: params } = new URL(request.url)
   if (!pathname.endsWith('.json')) return null
-  const { records, turns, requests, verify, now } = parts
-  const lane = newLane()
+  const { records, turns: scheduler, requests, verify, now } = context
+  const queue = newClientQueue()
   try {
-    const path = parsePath(decoded(pathname.slice(0, -'.json'.length)))
+    const path = parsePath(decodePath(pathname.slice(0, -'.json'.length)))
     const token = params.get('auth') ?? /^Bearer (.+)$/i.exec(request.headers.get('authorization') ?? '')?.[1]
     const auth = token ? await verify(token) : null
     if (token && !auth) throw new DatabaseRefusal('invalid_token', 'The token is not valid or has expired')
-    if (requests.isLetIn(auth)) answering.getStore()?.belongTo(auth!.uid)
+    if (requests.isLetIn(auth)) memoryShare.getStore()?.assignTo(auth!.uid)
 
     if (request.method === 'GET') {
       const query = queryOf(params)
       const shallow = params.get('shallow') === 'true'
       if (query && shallow) throw new DatabaseRefusal('invalid', 'shallow can not be combined with a query')
-      const value = await turns.read(lane, async () => {
+      const value = await scheduler.read(queue, async () => {
         await requests.allowRead(auth, path, records)
         const keys = shallow ? await keysAt(records, path) : []
         if (keys.length) return Object.fromEntries(keys.map(key => [key, true]))
         if (query) return contentOf(await select(records, path, query))
-        if ((await records.sizeBelow(path, MOST_AT_ONCE)) > MOST_AT_ONCE) throw tooMuchAtOnce()
+        if ((await records.sizeBelow(path, MAX_READ_CHARS)) > MAX_READ_CHARS) throw readTooLarge()
         return valueAt(records, path)
       })
       const isPlain = shallow || params.get('format') === 'export'
-      const written = await writtenInPieces(value, isPlain ? undefined : asList)
-      for (const { length } of written) answering.getStore()?.hold(length)
+      const written = await jsonBuffers(value, isPlain ? undefined : asList)
+      for (const { length } of written) memoryShare.getStore()?.hold(length)
       return new Response(Readable.toWeb(Readable.from(written)) as ReadableStream, {
         headers: { 'Content-Type': 'application/json' },
       })
     }
 
     const data =
-      request.method === 'DELETE' ? null : await dataIn(request, requests.longest(auth), () => requests.tooLong(auth))
+      request.method === 'DELETE' ? null : await readBody(request, requests.longest(auth), () => requests.tooLong(auth))
     const key = newKey(now())
-    const wanted: Record<string, () => Wanted[]> = {
+    const wanted: Record<string, () => RequestedChange[]> = {
       PUT: () => [[path, data]],
-      PATCH: () => partsOf(path, data),
+      PATCH: () => parseMerge(path, data),
       POST: () => [[[...path, key], data]],
       DELETE: () => [[path, null]],
     }
     if (!Object.hasOwn(wanted, request.method))
       return Response.json({ error: `${request.method} is not supported` }, { status: 405 })
-    await turns.write(lane, requests.change(auth, wanted[request.method]!()))
+    await scheduler.write(queue, requests.change(auth, wanted[request.method]!()))
     if (params.get('print') === 'silent') return new Response(null, { status: 204 })
     return Response.json(request.method === 'POST' ? { name: key } : data)
   } catch (error) {
@@ -103,7 +103,7 @@ export const answerRest = async (request: Request, parts: Parts): Promise<Respon
   }
 }
 
-const decoded = (path: string) => {
+const decodePath = (path: string) => {
   try {
     return decodeURIComponent(path)
   } catch {
@@ -111,16 +111,16 @@ const decoded = (path: string) => {
   }
 }
 
-const dataIn = async (request: Request, longest: number, tooLong: () => DatabaseRefusal) => {
+const readBody = async (request: Request, longest: number, tooLong: () => DatabaseRefusal) => {
   const pieces: Uint8Array[] = []
-  let left = longest
+  let bytesLeft = longest
   for await (const piece of request.body ?? []) {
-    left -= piece.length
-    if (left < 0) throw tooLong()
+    bytesLeft -= piece.length
+    if (bytesLeft < 0) throw tooLong()
     pieces.push(piece)
   }
-  const data = await parsedInPieces(pieces).catch(() => {
+  const data = await parseJsonPieces(pieces).catch(() => {
     throw tooLong()
   })
-  return needed(data, 'The body')
+  return requireValue(data, 'The body')
 }

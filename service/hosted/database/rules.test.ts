@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import ownRules from '../rules.json'
 import type { Auth } from './expression'
-import { underRules, type Wanted } from './requests'
+import { newRequestChecks, type RequestedChange } from './requests'
 import { parseRules } from './rules'
 import { type Draft, MAP } from './tree'
 import { isMap, parsePath, type Value, valueIn, withPart } from './value'
@@ -21,12 +21,12 @@ const lookIn = (old: Value, next: Value | null) => async (side: 'old' | 'new', p
 test('a write that no rule can allow is refused before any data is read', async () => {
   const read = vi.fn()
   const store = { read, below: read, anyBelow: read } as unknown as Draft
-  const { change } = underRules(parseRules(ownRules), { of: () => 0, check: read }, Date.now)
+  const { change } = newRequestChecks(parseRules(ownRules), { of: () => 0, check: read }, Date.now)
   for (const [path, data] of [
     [[], { '.sv': { increment: 1 } }],
     [['users', 'bia'], 1],
     [['invites', 'X'], null],
-  ] as Wanted[])
+  ] as RequestedChange[])
     await expect(change(ana, [[path, data]], 'a hash')(store, store)).rejects.toThrow('Permission denied')
   expect(read).not.toHaveBeenCalled()
 })

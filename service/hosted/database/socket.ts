@@ -1,8 +1,8 @@
 import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
 import { report } from '../../log'
-import type { Share } from '../../memory'
-import { LARGEST } from './value'
+import type { MemoryShare } from '../../memory'
+import { MAX_MESSAGE_CHARS } from './value'
 
 type Piece = string | Buffer
 
@@ -13,17 +13,17 @@ export interface LongMessage {
   text: Iterable<Piece> | AsyncIterable<Piece>
 }
 
-export const FRAME = 64 * 1024
+export const MAX_FRAME_LENGTH = 64 * 1024
 /** Characters that may wait for a client that doesn't read, and from a client that sends faster than it can be served. */
-const MOST_WAITING = 64 * 1024 * 1024
-const MOST_ASKED = 16 * 1024 * 1024
+const MAX_UNSENT_CHARS = 64 * 1024 * 1024
+const MAX_UNANSWERED_CHARS = 16 * 1024 * 1024
 
 /** In both directions, a long message is sent as the number of its frames, and then the frames. */
 const frames = (message: string): string[] => {
-  if (message.length <= FRAME) return [message]
+  if (message.length <= MAX_FRAME_LENGTH) return [message]
   const parts: string[] = []
   for (let start = 0; start < message.length; ) {
-    let end = Math.min(start + FRAME, message.length)
+    let end = Math.min(start + MAX_FRAME_LENGTH, message.length)
     // Each frame is encoded on its own, which half an emoji would not survive.
     if (end < message.length && (message.charCodeAt(end - 1) & 0xfc00) === 0xd800) end--
     parts.push(message.slice(start, end))
@@ -39,21 +39,26 @@ async function* longFrames({ pieces, text }: LongMessage) {
 
 const sizeOf = (message: string | LongMessage) => (typeof message === 'string' ? message.length : message.size)
 
-export interface Talk {
+export interface MessageHandlers {
   /** How long the client's messages may currently be. */
-  longest(): number
+  maxLength(): number
   /** Handles a whole message, and resolves when that is done. */
-  heard(message: string): Promise<void>
-  /** Handles a message longer than `longest()`, of which only the beginning was kept. */
-  tooLong(beginning: string): void
-  closed(): void
+  onMessage(message: string): Promise<void>
+  /** Handles a message longer than `maxLength()`, of which only the beginning was kept. */
+  onTooLong(beginning: string): void
+  onClose(): void
 }
 
 /** Longest header of a WebSocket frame, in bytes. */
 const HEAD = 14
 
 /** Sends and receives whole messages over one WebSocket, with a limit on everything that waits. `wire` is its TCP socket. */
-export const talkOver = (socket: WebSocket, wire: Duplex, share: Share, { longest, heard, tooLong, closed }: Talk) => {
+export const openMessageSocket = (
+  socket: WebSocket,
+  wire: Duplex,
+  share: MemoryShare,
+  { maxLength, onMessage, onTooLong, onClose }: MessageHandlers,
+) => {
   /** Messages to be sent, by number. In an array, removing the first of many would move all others. */
   const waiting = new Map<number, string | LongMessage>()
   let nextNumber = 0
@@ -69,20 +74,20 @@ export const talkOver = (socket: WebSocket, wire: Duplex, share: Share, { longes
     incomplete += bytes.length
     share.hold(bytes.length)
   })
-  const cameWhole = (frame: { length: number }) => {
+  const frameArrived = (frame: { length: number }) => {
     alive = true
     const size = Math.min(incomplete, frame.length + HEAD)
     incomplete -= size
     share.hold(-size)
   }
 
-  const wait = (size: number) => {
+  const countWaiting = (size: number) => {
     waitingSize += size
     share.hold(size)
   }
 
   /** Collects everything that is sent in the same tick into one write, since each write costs more than most messages do. */
-  const together = () => {
+  const corkWrites = () => {
     if (wire.writableCorked) return
     wire.cork()
     process.nextTick(() => wire.uncork())
@@ -94,24 +99,24 @@ export const talkOver = (socket: WebSocket, wire: Duplex, share: Share, { longes
       waiting.delete(number)
       for await (const frame of typeof message === 'string' ? frames(message) : longFrames(message)) {
         if (socket.readyState !== socket.OPEN) return
-        together()
-        if (socket.bufferedAmount < FRAME * 16) socket.send(frame, { binary: false })
+        corkWrites()
+        if (socket.bufferedAmount < MAX_FRAME_LENGTH * 16) socket.send(frame, { binary: false })
         else {
           await new Promise(sent => socket.send(frame, { binary: false }, sent))
           alive = true
         }
       }
       if (socket.readyState !== socket.OPEN) return
-      wait(-sizeOf(message))
+      countWaiting(-sizeOf(message))
     }
     sending = false
   }
 
   const send = (message: string | LongMessage) => {
     if (socket.readyState !== socket.OPEN) return
-    if (waitingSize > MOST_WAITING) return socket.terminate()
+    if (waitingSize > MAX_UNSENT_CHARS) return socket.terminate()
     waiting.set(nextNumber++, message)
-    wait(sizeOf(message))
+    countWaiting(sizeOf(message))
     if (!sending)
       sendAll().catch(error => {
         report('Live database', error)
@@ -119,19 +124,19 @@ export const talkOver = (socket: WebSocket, wire: Duplex, share: Share, { longes
       })
   }
 
-  let expected = 0
+  let framesLeft = 0
   /** Whether a frame came since the last ping. */
-  let goesOn = false
+  let isReceiving = false
   let parts: string[] = []
-  let kept = 0
+  let keptSize = 0
   let isCut = false
-  let asked = 0
+  let unanswered = 0
   /** Jobs that have to end before more is read. One may be a sign-in, after which longer messages are allowed. */
   let busy = 0
-  const isTooLong = (size: number) => size > (busy ? LARGEST : longest())
+  const isTooLong = (size: number) => size > (busy ? MAX_MESSAGE_CHARS : maxLength())
 
   const readOn = () => {
-    if (socket.isPaused && !busy && asked < MOST_ASKED / 2) socket.resume()
+    if (socket.isPaused && !busy && unanswered < MAX_UNANSWERED_CHARS / 2) socket.resume()
   }
 
   const readAfter = async <T>(job: Promise<T>): Promise<T> => {
@@ -145,13 +150,13 @@ export const talkOver = (socket: WebSocket, wire: Duplex, share: Share, { longes
     }
   }
 
-  const take = async (message: string) => {
+  const handle = async (message: string) => {
     const cost = message.length + 1000
-    asked += cost
+    unanswered += cost
     share.hold(cost)
-    if (asked > MOST_ASKED) socket.pause()
-    await heard(message)
-    asked -= cost
+    if (unanswered > MAX_UNANSWERED_CHARS) socket.pause()
+    await onMessage(message)
+    unanswered -= cost
     share.hold(-cost)
     readOn()
   }
@@ -159,57 +164,57 @@ export const talkOver = (socket: WebSocket, wire: Duplex, share: Share, { longes
   /** Keeps a frame of a message that isn't complete yet. */
   const keep = (frame: string) => {
     parts.push(frame)
-    kept += frame.length
+    keptSize += frame.length
     share.hold(frame.length)
   }
   const forget = () => {
-    share.hold(-kept)
+    share.hold(-keptSize)
     parts = []
-    kept = 0
+    keptSize = 0
   }
 
   socket.on('message', data => {
-    cameWhole(data as Buffer)
-    goesOn = true
+    frameArrived(data as Buffer)
+    isReceiving = true
     const frame = data.toString()
-    if (!expected) {
+    if (!framesLeft) {
       // A bare number is the count of frames to come; 0 only keeps the connection open.
-      if (/^\d{1,6}$/.test(frame)) expected = Number(frame)
-      else if (isTooLong(frame.length)) tooLong(frame)
-      else void take(frame)
+      if (/^\d{1,6}$/.test(frame)) framesLeft = Number(frame)
+      else if (isTooLong(frame.length)) onTooLong(frame)
+      else void handle(frame)
       isCut = false
       return
     }
-    expected--
+    framesLeft--
     if (!isCut) keep(frame)
     // Once frames are dropped, the message stays incomplete, even if longer ones are allowed later.
-    isCut ||= isTooLong(kept)
+    isCut ||= isTooLong(keptSize)
     if (isCut && parts.length > 1) {
       const [beginning] = parts
       forget()
       keep(beginning!)
     }
-    if (expected) return
+    if (framesLeft) return
     const message = parts.join('')
     forget()
-    if (isCut) tooLong(message)
-    else void take(message)
+    if (isCut) onTooLong(message)
+    else void handle(message)
   })
 
   // Drops a client that no longer answers, or that has stopped in the middle of a message.
   const pulse = setInterval(() => {
-    if (!alive || (expected && !goesOn && !socket.isPaused)) return socket.terminate()
+    if (!alive || (framesLeft && !isReceiving && !socket.isPaused)) return socket.terminate()
     alive = false
-    goesOn = false
+    isReceiving = false
     socket.ping()
   }, 30_000)
   pulse.unref()
-  socket.on('pong', cameWhole)
+  socket.on('pong', frameArrived)
   socket.on('error', () => socket.terminate())
   socket.on('close', () => {
     clearInterval(pulse)
     share.end()
-    closed()
+    onClose()
   })
 
   return { send, readAfter }

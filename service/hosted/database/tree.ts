@@ -1,7 +1,7 @@
 import type { InStatement } from '@libsql/client'
 import { hashOf } from './hash'
 import type { Growth } from './quotas'
-import { hashOfRecords, keysBelow, OVERHEAD, RECORD_DEPTH, type Records } from './records'
+import { hashOfRecords, keysBelow, RECORD_DEPTH, RECORD_OVERHEAD, type Records } from './records'
 import { type Copies, isMap, type Path, type Value, valueIn, withPart } from './value'
 
 /** Changes that aren't stored yet. Read as `Records`, it shows the tree with these changes. */
@@ -9,22 +9,22 @@ export interface Draft extends Records {
   changes: ReadonlyMap<string, Value | null>
   set(place: string, value: Value | null): void
   /** The JSON of a changed record, as it will be stored. To be called once all changes to it are made. */
-  textOf(place: string): string
+  jsonOf(place: string): string
   growth: Growth
   /** Takes over the changes of a draft that is based on this one. */
   add(draft: Draft): void
   copies: Copies
   /** Further statements for the transaction that stores the changes. */
-  also: InStatement[]
+  statements: InStatement[]
 }
 
 export const draftOn = (base: Records): Draft => {
   const changes = new Map<string, Value | null>()
   const texts = new Map<string, string>()
   /** For each place, the changed places below it. A merge of thousands of parts needs them for every part. */
-  const places = new Map<string, Set<string>>([['', new Set()]])
+  const changedPlaces = new Map<string, Set<string>>([['', new Set()]])
   const changedBelow = (place: string) =>
-    [...(places.get(place) ?? [])].map(path => [path, changes.get(path)!] as const)
+    [...(changedPlaces.get(place) ?? [])].map(path => [path, changes.get(path)!] as const)
 
   const below = async (place: string) => {
     const records = await base.below(place)
@@ -37,16 +37,16 @@ export const draftOn = (base: Records): Draft => {
 
   const draft: Draft = {
     changes,
-    textOf(place) {
+    jsonOf(place) {
       if (!texts.has(place)) texts.set(place, JSON.stringify(changes.get(place)))
       return texts.get(place)!
     },
     add(other) {
       for (const [place, value] of other.changes) {
         draft.set(place, value)
-        if (value !== null) texts.set(place, other.textOf(place))
+        if (value !== null) texts.set(place, other.jsonOf(place))
       }
-      draft.also.push(...other.also)
+      draft.statements.push(...other.statements)
       for (const [uid, by] of other.growth) draft.growth.set(uid, (draft.growth.get(uid) ?? 0) + by)
     },
     copies: new WeakMap(),
@@ -54,16 +54,16 @@ export const draftOn = (base: Records): Draft => {
     set(place, value) {
       texts.delete(place)
       if (!changes.has(place)) {
-        places.get('')!.add(place)
+        changedPlaces.get('')!.add(place)
         for (let end = place.indexOf('/'); end > 0; end = place.indexOf('/', end + 1)) {
           const above = place.slice(0, end)
-          if (!places.has(above)) places.set(above, new Set())
-          places.get(above)!.add(place)
+          if (!changedPlaces.has(above)) changedPlaces.set(above, new Set())
+          changedPlaces.get(above)!.add(place)
         }
       }
       changes.set(place, value)
     },
-    also: [],
+    statements: [],
     async read(places) {
       const others = await base.read(places.filter(place => !changes.has(place)))
       return places.map(place => (changes.has(place) ? changes.get(place)! : others.shift()!))
@@ -71,7 +71,7 @@ export const draftOn = (base: Records): Draft => {
     async sizes(places) {
       const sizes = await base.sizes(places.filter(place => !changes.has(place)))
       for (const place of places)
-        if (changes.get(place) != null) sizes.set(place, draft.textOf(place).length + OVERHEAD)
+        if (changes.get(place) != null) sizes.set(place, draft.jsonOf(place).length + RECORD_OVERHEAD)
       return sizes
     },
     below,
@@ -116,9 +116,9 @@ export const valueAt = async (records: Records, path: Path): Promise<Value | nul
   if (!places.length) return valueIn((await records.read([recordOf(path)]))[0]!, path.slice(RECORD_DEPTH))
   const root: { [key: string]: Value } = Object.create(null)
   for (let i = 0; i < places.length; i += 100) {
-    const some = places.slice(i, i + 100)
-    for (const [j, value] of (await records.read(some)).entries()) {
-      const keys = keysBelow(place, some[j]!)
+    const batch = places.slice(i, i + 100)
+    for (const [j, value] of (await records.read(batch)).entries()) {
+      const keys = keysBelow(place, batch[j]!)
       const last = keys.pop()!
       let map = root
       for (const key of keys) map = (map[key] ??= Object.create(null)) as { [key: string]: Value }

@@ -1,5 +1,5 @@
-import { isLong, rest } from '../../breath'
-import { holdsMore, MOST_VALUES } from '../../json'
+import { hasTooManyValues, MAX_VALUES } from '../../json'
+import { pause, shouldPause } from '../../pause'
 
 /** Data at a path: a leaf, or a map that has no empty part. Where there is nothing, the value is null. */
 export type Value = string | number | boolean | { [key: string]: Value }
@@ -29,24 +29,25 @@ export class DatabaseRefusal extends Error {
   }
 }
 
-const DEEPEST = 32
-const LONGEST_KEY = 768
-const LONGEST_PATH = 2 * DEEPEST * LONGEST_KEY
-const LARGEST_LEAF = 10 * 1024 * 1024
+const MAX_DEPTH = 32
+const MAX_KEY_BYTES = 768
+const MAX_PATH_CHARS = 2 * MAX_DEPTH * MAX_KEY_BYTES
+const MAX_LEAF_BYTES = 10 * 1024 * 1024
 /** Longest message, and longest record, in characters. */
-export const LARGEST = 16 * 1024 * 1024
+export const MAX_MESSAGE_CHARS = 16 * 1024 * 1024
 
 const checkKey = (key: string) => {
-  if (key === '' || /[.$#[\]/\x00-\x1f\x7f]|\p{Surrogate}/u.test(key) || Buffer.byteLength(key) > LONGEST_KEY)
+  if (key === '' || /[.$#[\]/\x00-\x1f\x7f]|\p{Surrogate}/u.test(key) || Buffer.byteLength(key) > MAX_KEY_BYTES)
     throw new DatabaseRefusal('invalid', `"${key.slice(0, 50)}" can't be a key: 1 to 768 bytes, none of . $ # [ ] /`)
 }
 
 /** Parses a path such as "/users/ana/lang". A `.priority` at its end is kept, so that callers can skip writes to it. */
 export const parsePath = (text: unknown): Path => {
   if (typeof text !== 'string') throw new DatabaseRefusal('invalid', 'A path must be text')
-  if (text.length > LONGEST_PATH) throw new DatabaseRefusal('invalid', `A path has at most ${LONGEST_PATH} characters`)
+  if (text.length > MAX_PATH_CHARS)
+    throw new DatabaseRefusal('invalid', `A path has at most ${MAX_PATH_CHARS} characters`)
   const path = text.split('/').filter(Boolean)
-  if (path.length > DEEPEST) throw new DatabaseRefusal('invalid', `A path has at most ${DEEPEST} keys`)
+  if (path.length > MAX_DEPTH) throw new DatabaseRefusal('invalid', `A path has at most ${MAX_DEPTH} keys`)
   for (const [i, key] of path.entries()) if (key !== '.priority' || i < path.length - 1) checkKey(key)
   return path
 }
@@ -90,25 +91,25 @@ export const withPart = (
 }
 
 /** Whether a JSON text is too long or has too many values, without parsing it. */
-export const isTooMuch = (json: string): boolean => json.length > LARGEST || holdsMore(json)
+export const isTooLarge = (json: string): boolean => json.length > MAX_MESSAGE_CHARS || hasTooManyValues(json)
 
-export const tooMuch = () =>
-  new DatabaseRefusal('too_big', `A single write can have at most 16 MB and ${MOST_VALUES} values. Write it in parts.`)
+export const writeTooLarge = () =>
+  new DatabaseRefusal('too_big', `A single write can have at most 16 MB and ${MAX_VALUES} values. Write it in parts.`)
 
 /** Longest answer that isn't sent in parts, in characters: it has to fit into memory as a whole. */
-export const MOST_AT_ONCE = 64 * 1024 * 1024
-export const tooMuchAtOnce = () => new DatabaseRefusal('too_big', 'This is more than 64 MB. Read it in parts.')
+export const MAX_READ_CHARS = 64 * 1024 * 1024
+export const readTooLarge = () => new DatabaseRefusal('too_big', 'This is more than 64 MB. Read it in parts.')
 
 type Raw = Record<string, unknown>
 
 /** Resolves to the current value at a path. Only numbers matter, which `increment` adds to. */
-type Old = (path: Path) => Promise<unknown>
+type ReadCurrent = (path: Path) => Promise<unknown>
 
-const serverValue = async (wanted: unknown, path: Path, old: Old, now: number): Promise<Value> => {
+const serverValue = async (wanted: unknown, path: Path, readCurrent: ReadCurrent, now: number): Promise<Value> => {
   if (wanted === 'timestamp') return now
   const by = (wanted as Raw | null)?.increment
   if (typeof by !== 'number') throw new DatabaseRefusal('invalid', `Unknown server value ${JSON.stringify(wanted)}`)
-  const value = await old(path)
+  const value = await readCurrent(path)
   const sum = (typeof value === 'number' ? value : 0) + by
   if (!Number.isFinite(sum)) throw new DatabaseRefusal('invalid', 'The number would be too large')
   return sum
@@ -118,28 +119,33 @@ const serverValue = async (wanted: unknown, path: Path, old: Old, now: number): 
  * Turns what a client sent for a path into what is stored: with server values computed, lists as maps, and without empty parts.
  * Priorities are accepted, but not stored.
  */
-export const received = async (input: unknown, path: Path, old: Old, now: number): Promise<Value | null> => {
-  if (path.length > DEEPEST) throw new DatabaseRefusal('invalid', `Data can be at most ${DEEPEST} keys deep`)
-  if (typeof input !== 'object' || input === null) return receivedLeaf(input)
-  if ('.sv' in input) return serverValue(input['.sv'], path, old, now)
-  if ('.value' in input) return received(input['.value'], path, old, now)
+export const toStored = async (
+  input: unknown,
+  path: Path,
+  readCurrent: ReadCurrent,
+  now: number,
+): Promise<Value | null> => {
+  if (path.length > MAX_DEPTH) throw new DatabaseRefusal('invalid', `Data can be at most ${MAX_DEPTH} keys deep`)
+  if (typeof input !== 'object' || input === null) return toStoredLeaf(input)
+  if ('.sv' in input) return serverValue(input['.sv'], path, readCurrent, now)
+  if ('.value' in input) return toStored(input['.value'], path, readCurrent, now)
   const parts: [string, Value][] = []
   for (const [key, part] of Object.entries(input)) {
     if (key === '.priority') continue
-    if (isLong()) await rest()
+    if (shouldPause()) await pause()
     checkKey(key)
     // An `await` for each of thousands of leaves would take longer than everything else.
-    const isLeaf = typeof part !== 'object' && path.length < DEEPEST
-    const value = isLeaf ? receivedLeaf(part) : await received(part, [...path, key], old, now)
+    const isLeaf = typeof part !== 'object' && path.length < MAX_DEPTH
+    const value = isLeaf ? toStoredLeaf(part) : await toStored(part, [...path, key], readCurrent, now)
     if (value !== null) parts.push([key, value])
   }
   return parts.length ? Object.fromEntries(parts) : null
 }
 
-const receivedLeaf = (input: unknown): Value | null => {
+const toStoredLeaf = (input: unknown): Value | null => {
   if (input === null || input === undefined) return null
   if (typeof input === 'string') {
-    if (input.length > LARGEST_LEAF / 3 && Buffer.byteLength(input) > LARGEST_LEAF)
+    if (input.length > MAX_LEAF_BYTES / 3 && Buffer.byteLength(input) > MAX_LEAF_BYTES)
       throw new DatabaseRefusal('too_big', 'A text can have at most 10 MB')
     // Half an emoji, as careless shortening leaves it, would make the vendor's clients fail when they reconnect.
     return input.replace(/\p{Surrogate}/gu, '\ufffd')

@@ -5,7 +5,7 @@ export interface Account {
   uid: string
   /** In lower case. No two accounts have the same. Empty as long as the account has no credentials. */
   email: string
-  /** Made by `sealPassword`. Empty together with the e-mail. */
+  /** Made by `hashPassword`. Empty together with the e-mail. */
   password: string
   name: string
   photo: string
@@ -15,9 +15,9 @@ export interface Account {
 }
 
 /** Sessions kept for one account. Signing out happens in the page alone, so that old ones stay behind. */
-const sessionsKept = 100
+const maxSessions = 100
 
-const fingerprint = (refreshToken: string) => createHash('sha256').update(refreshToken).digest('base64url')
+const hashOf = (refreshToken: string) => createHash('sha256').update(refreshToken).digest('base64url')
 
 export const openAccounts = async (store: Store) => {
   await store.batch(
@@ -33,21 +33,21 @@ export const openAccounts = async (store: Store) => {
     'write',
   )
 
-  const one = async (sql: string, args: (string | number | null)[]) => {
+  const queryAccount = async (sql: string, args: (string | number | null)[]) => {
     const row = (await store.execute(sql, args)).rows[0] as unknown as Account | undefined
     return row && { ...row, email: row.password && row.email }
   }
 
   return {
-    byUid: (uid: string) => one('select * from identity_accounts where uid = ?', [uid]),
+    byUid: (uid: string) => queryAccount('select * from identity_accounts where uid = ?', [uid]),
 
-    byEmail: (email: string) => one('select * from identity_accounts where email = ?', [email]),
+    byEmail: (email: string) => queryAccount('select * from identity_accounts where email = ?', [email]),
 
     /** Throws the database's constraint error if the e-mail is taken, as `change` does. */
     add: async (email: string, password: string, at: number) => {
       const uid = randomBytes(21).toString('base64url')
       // Without an e-mail, the column holds the id, with which nobody can sign in.
-      return (await one(
+      return (await queryAccount(
         'insert into identity_accounts (uid, email, password, createdAt) values (?, ?, ?, ?) returning *',
         [uid, email || uid, password, at],
       ))!
@@ -58,7 +58,7 @@ export const openAccounts = async (store: Store) => {
       { uid, generation }: Account,
       { email, password, name, photo }: Partial<Pick<Account, 'email' | 'password' | 'name' | 'photo'>>,
     ) =>
-      one(
+      queryAccount(
         `update identity_accounts set email = coalesce(?, email), password = coalesce(?, password),
           name = coalesce(?, name), photo = coalesce(?, photo), generation = generation + ?
         where uid = ? and generation = ? returning *`,
@@ -100,12 +100,12 @@ export const openAccounts = async (store: Store) => {
           [
             `insert into identity_sessions (token, uid, generation, signedInAt, usedAt)
               select ?, uid, generation, ?, ? from identity_accounts where uid = ? and generation = ?`,
-            [fingerprint(refreshToken), signedInAt, at, uid, generation],
+            [hashOf(refreshToken), signedInAt, at, uid, generation],
           ],
           [
             `delete from identity_sessions where uid = ? and (generation < ? or token not in
               (select token from identity_sessions where uid = ? order by usedAt desc limit ?))`,
-            [uid, generation, uid, sessionsKept],
+            [uid, generation, uid, maxSessions],
           ],
         ],
         'write',
@@ -115,8 +115,8 @@ export const openAccounts = async (store: Store) => {
 
     /** The account of a refresh token; undefined if the token is no longer valid. */
     resume: async (refreshToken: string, at: number) => {
-      const token = fingerprint(refreshToken)
-      const account = await one(
+      const token = hashOf(refreshToken)
+      const account = await queryAccount(
         `select a.*, s.signedInAt from identity_sessions s
           join identity_accounts a on a.uid = s.uid and a.generation = s.generation where s.token = ?`,
         [token],

@@ -1,5 +1,5 @@
 import { type Network, networksOf } from '../../caller'
-import type { Asker } from './queue'
+import type { QueuedCaller } from './queue'
 
 /**
  * How many tries there are in a row, and after how many milliseconds one is restored. A wide network has `size` times as many.
@@ -18,10 +18,10 @@ const limits = {
  * Records kept at most; the longest untouched go first. They are in memory, since no other copy of the service runs beside
  * the embedded identity.
  */
-const mostRecords = 100_000
+const maxRecords = 100_000
 
 /** Where a request comes from. */
-export interface Place {
+export interface CallerPlace {
   address: string
   /** The mark of a device where the same account was signed in before. */
   device?: string
@@ -29,7 +29,7 @@ export interface Place {
 
 type Key = [limit: keyof typeof limits, of: Network]
 
-const one = (name: string): Network => ({ name, size: 1 })
+const asNetwork = (name: string): Network => ({ name, size: 1 })
 
 export const openAttempts = (now: () => number, isMember: (uid: string) => boolean = () => false) => {
   /** For each key, when all of its tries will be restored. */
@@ -42,7 +42,7 @@ export const openAttempts = (now: () => number, isMember: (uid: string) => boole
   const keep = <T>(map: Map<string, T>, key: string, value: T) => {
     map.delete(key)
     map.set(key, value)
-    if (map.size > mostRecords) map.delete(map.keys().next().value!)
+    if (map.size > maxRecords) map.delete(map.keys().next().value!)
   }
 
   /** Uses up one try of every key, or of none when one of them has none left. */
@@ -69,7 +69,8 @@ export const openAttempts = (now: () => number, isMember: (uid: string) => boole
   const ofNetworks = (limit: keyof typeof limits, address: string) =>
     networksOf(address).map((network): Key => [limit, network])
 
-  const pairOf = (email: string, { address, device }: Place) => `${email} ${device ?? networksOf(address)[0]!.name}`
+  const pairOf = (email: string, { address, device }: CallerPlace) =>
+    `${email} ${device ?? networksOf(address)[0]!.name}`
 
   return {
     /** To be called before work that anybody can request. Returns false if there were too many tries. */
@@ -78,9 +79,9 @@ export const openAttempts = (now: () => number, isMember: (uid: string) => boole
     /** To be called before an account is created. Returns false if there were too many tries. */
     ofSignUp(address: string) {
       for (const network of networksOf(address)) {
-        const made = newcomers.get(network.name) ?? []
-        const outside = made.filter(uid => !isMember(uid))
-        giveBack('newcomer', network, made.length - outside.length)
+        const created = newcomers.get(network.name) ?? []
+        const outside = created.filter(uid => !isMember(uid))
+        giveBack('newcomer', network, created.length - outside.length)
         keep(newcomers, network.name, outside.slice(-limits.newcomer.tries * network.size))
       }
       return use(ofNetworks('newcomer', address))
@@ -90,28 +91,28 @@ export const openAttempts = (now: () => number, isMember: (uid: string) => boole
     },
 
     /** What the queue knows a caller by. Where an account's owner signed in before, the guesses of others don't delay them. */
-    waitingAs(email: string, place: Place): Asker {
+    waitingAs(email: string, place: CallerPlace): QueuedCaller {
       const networks = networksOf(place.address)
       // All devices of an account count as one, since it may have any number of them.
-      if (place.device) return { isKnown: true, names: [one(email)] }
+      if (place.device) return { isKnown: true, names: [asNetwork(email)] }
       const uid = trusted.get(pairOf(email, place))
-      return { isKnown: !!uid && isMember(uid), names: uid ? networks : [...networks, one(email)] }
+      return { isKnown: !!uid && isMember(uid), names: uid ? networks : [...networks, asNetwork(email)] }
     },
 
     /**
      * To be called right before a password is checked. Returns false if there were too many tries: it must not be checked then.
      * Any earlier, colleagues who sign in at once from one address would run out of tries before theirs are given back.
      */
-    ofSignIn(email: string, place: Place) {
+    ofSignIn(email: string, place: CallerPlace) {
       const pair = pairOf(email, place)
-      const ofPair: Key = ['guesser', one(pair)]
+      const ofPair: Key = ['guesser', asNetwork(pair)]
       if (place.device) return use([ofPair])
-      const ofAccount: Key[] = trusted.has(pair) ? [] : [['account', one(email)]]
+      const ofAccount: Key[] = trusted.has(pair) ? [] : [['account', asNetwork(email)]]
       return use([...ofNetworks('address', place.address), ofPair, ...ofAccount])
     },
 
     /** The password was right: the account's count starts anew, and the address gets its try back. */
-    signedIn({ uid, email }: { uid: string; email: string }, place: Place) {
+    signedIn({ uid, email }: { uid: string; email: string }, place: CallerPlace) {
       const pair = pairOf(email, place)
       restored.delete(`guesser ${pair}`)
       restored.delete(`account ${email}`)

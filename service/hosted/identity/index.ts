@@ -8,20 +8,20 @@ import { exactText } from '../../../common/field'
 import { report } from '../../log'
 import type { Store } from '../../store'
 import { type Account, openAccounts } from './accounts'
-import { openAttempts, type Place } from './attempts'
+import { type CallerPlace, openAttempts } from './attempts'
 import { openKnownDevices } from './known-devices'
-import { passwordMatches, sealPassword } from './passwords'
+import { hashPassword, passwordMatches } from './passwords'
 import { openQueue } from './queue'
-import { type IdentityOf, lifetime, openTokens } from './tokens'
+import { openTokens, TOKEN_SECONDS, type TokenHolder } from './tokens'
 
-export { hostedVerifier, type IdentityOf } from './tokens'
+export { hostedVerifier, type TokenHolder } from './tokens'
 
 interface Caller {
   address: string
   /** The caller's address, and their device if the account with this e-mail was signed in there before. */
-  placeOf(email: string): Promise<Place>
+  placeOf(email: string): Promise<CallerPlace>
   /** Remembers the caller's device as one where this account was signed in. */
-  isIn(account: Account): Promise<void>
+  rememberDevice(account: Account): Promise<void>
 }
 
 /** Seconds after the password was given in which e-mail and password may be changed and the account deleted. */
@@ -66,7 +66,7 @@ const emailTaken = (error: unknown): never => {
   throw error
 }
 
-/** Stands in for the hosted identity service. Answers the calls of its client for accounts with a password, or with none yet. */
+/** Stands in for the hosted identity service: answers its client library, for accounts with a password or with none yet. */
 export const openIdentity = async ({
   store,
   secretFolder,
@@ -98,7 +98,7 @@ export const openIdentity = async ({
     displayName: account.name,
     idToken: await tokens.sign(account, signedInAt),
     refreshToken: await accounts.startSession(account, signedInAt, now()),
-    expiresIn: String(lifetime),
+    expiresIn: String(TOKEN_SECONDS),
   })
 
   /** The token's account and claims, or the client's error code if the token isn't valid. */
@@ -124,8 +124,8 @@ export const openIdentity = async ({
     if (!isAllowed) throw tooMany()
   }
 
-  /** Queues work on a password. `work` counts its try itself, after right passwords before it gave theirs back. */
-  const inTurn = <T>(email: string, place: Place, work: () => Promise<T>) =>
+  /** Queues work on a password. `work` itself counts its try: by then, earlier right passwords have got theirs back. */
+  const inTurn = <T>(email: string, place: CallerPlace, work: () => Promise<T>) =>
     queue(attempts.waitingAs(email, place), tooMany(), work)
 
   /** Removes an account without an accepted invitation that has this e-mail, since its address may belong to somebody else. */
@@ -159,14 +159,14 @@ export const openIdentity = async ({
         }
         const email = emailFrom(typed)
         checkNewPassword(password)
-        const sealed = await inTurn(email, await placeOf(email), async () => {
+        const passwordHash = await inTurn(email, await placeOf(email), async () => {
           allow(attempts.ofSignUp(address))
-          return sealPassword(password)
+          return hashPassword(password)
         })
         await freeEmail(email)
         const account = await (holder
-          ? accounts.change(holder, { email, password: sealed })
-          : accounts.add(email, sealed, now())
+          ? accounts.change(holder, { email, password: passwordHash })
+          : accounts.add(email, passwordHash, now())
         ).catch(emailTaken)
         if (!account) throw refusal('TOKEN_EXPIRED')
         attempts.signedUp(account.uid, address)
@@ -175,7 +175,7 @@ export const openIdentity = async ({
     ],
     [
       'accounts:signInWithPassword',
-      call(credentials, async ({ email: typed, password }, { placeOf, isIn }) => {
+      call(credentials, async ({ email: typed, password }, { placeOf, rememberDevice }) => {
         const email = emailFrom(typed)
         if (!password) throw refusal('MISSING_PASSWORD')
         const place = await placeOf(email)
@@ -188,15 +188,15 @@ export const openIdentity = async ({
           return found
         })
         if (isDisabled(account.uid)) throw refusal('USER_DISABLED')
-        await isIn(account)
+        await rememberDevice(account)
         return { ...(await startSession(account, seconds())), registered: true }
       }),
     ],
     [
       'accounts:lookup',
-      call(signedIn, async ({ idToken }, { isIn }) => {
+      call(signedIn, async ({ idToken }, { rememberDevice }) => {
         const { account } = await requireHolder(idToken)
-        await isIn(account)
+        await rememberDevice(account)
         const { uid, email, name: displayName, photo: photoUrl, createdAt } = account
         const profile = { email, displayName, photoUrl }
         return {
@@ -232,7 +232,7 @@ export const openIdentity = async ({
           .change(account, {
             email: newEmail,
             password:
-              password && (await inTurn(account.email, await placeOf(account.email), () => sealPassword(password))),
+              password && (await inTurn(account.email, await placeOf(account.email), () => hashPassword(password))),
             name: displayName === null ? '' : displayName,
             photo: photoUrl === null ? '' : photoUrl,
           })
@@ -287,7 +287,7 @@ export const openIdentity = async ({
     const caller: Caller = {
       address,
       placeOf: async email => ({ address, device: await devices.find(c, email) }),
-      isIn: async ({ uid, email }) => void (email && isMember(uid) && (await devices.mark(c, email))),
+      rememberDevice: async ({ uid, email }) => void (email && isMember(uid) && (await devices.mark(c, email))),
     }
     return c.json(await answer(body, caller))
   })
@@ -304,7 +304,7 @@ export const openIdentity = async ({
       access_token: idToken,
       id_token: idToken,
       refresh_token: refreshToken,
-      expires_in: String(lifetime),
+      expires_in: String(TOKEN_SECONDS),
       token_type: 'Bearer',
       user_id: account.uid,
       project_id: projectId,
@@ -325,7 +325,7 @@ export const openIdentity = async ({
     /** The generation of an account's valid sessions; infinite for a deleted account, which has none. */
     oldestSession: async (uid: string) => (await accounts.byUid(uid))?.generation ?? Number.POSITIVE_INFINITY,
     /** Null if the token is forged, expired, revoked, or of a deleted account. */
-    verify: async (idToken: string): Promise<IdentityOf | null> => {
+    verify: async (idToken: string): Promise<TokenHolder | null> => {
       const holder = await holderOf(idToken)
       if (typeof holder === 'string') return null
       const { account, claims } = holder

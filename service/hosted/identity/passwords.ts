@@ -8,15 +8,15 @@ const derive = (password: string, salt: Buffer) =>
   )
 
 /** What is kept of a password: its own salt and the derived key. */
-export const sealPassword = async (password: string) => {
+export const hashPassword = async (password: string) => {
   const salt = randomBytes(16)
   return `${salt.toString('base64url')}.${(await derive(password, salt)).toString('base64url')}`
 }
 
 /** Stands in for the password of an account that doesn't exist, so that the answer takes as long. Nothing matches it. */
-const nobodys = `${randomBytes(16).toString('base64url')}.${randomBytes(32).toString('base64url')}`
+const dummyHash = `${randomBytes(16).toString('base64url')}.${randomBytes(32).toString('base64url')}`
 
-export const passwordMatches = async (password: string, sealed = nobodys) => {
-  const [salt, key] = sealed.split('.').map(part => Buffer.from(part, 'base64url'))
+export const passwordMatches = async (password: string, storedHash = dummyHash) => {
+  const [salt, key] = storedHash.split('.').map(part => Buffer.from(part, 'base64url'))
   return timingSafeEqual(await derive(password, salt), key)
 }

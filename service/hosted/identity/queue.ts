@@ -7,7 +7,7 @@ interface Waiting {
 }
 
 /** What the queue knows about a caller. */
-export interface Asker {
+export interface QueuedCaller {
   /** The account was signed in from the same place before, so strangers don't delay it. */
   isKnown: boolean
   /** Everything that the caller's turns are counted by, such as networks and an e-mail address. */
@@ -17,9 +17,9 @@ export interface Asker {
 /** Passwords that are worked on at the same time. Node's few worker threads also read files for all other requests. */
 const AT_ONCE = 2
 /** Callers that may wait. Serving so many takes half a minute. */
-const MOST = 1000
+const MAX_WAITING = 1000
 /** Names that are remembered at most. */
-const MOST_NAMES = 100_000
+const MAX_NAMES = 100_000
 
 /**
  * A queue in rounds. In each round, a name has one turn, and a wide network `size` turns, so that many requests of one caller
@@ -36,7 +36,7 @@ const openRounds = () => {
     if (last.turns >= size) last = { round: Math.max(round, last.round + 1), turns: 0 }
     last.turns++
     latest.set(name, last)
-    if (latest.size > MOST_NAMES) latest.delete(latest.keys().next().value!)
+    if (latest.size > MAX_NAMES) latest.delete(latest.keys().next().value!)
     return last
   }
 
@@ -45,11 +45,11 @@ const openRounds = () => {
     /** How many callers of this queue are being served. */
     busy: 0,
     /** Adds a caller, and returns a function that gives their turns back. */
-    join(names: Network[], one: Omit<Waiting, 'round'>) {
+    join(names: Network[], caller: Omit<Waiting, 'round'>) {
       const turns = names.map(turnOf)
-      const own = Math.max(round - 1, ...turns.map(turn => turn.round))
-      const behind = waiting.findLastIndex(other => other.round <= own) + 1
-      waiting.splice(behind, 0, { ...one, round: own })
+      const ownRound = Math.max(round - 1, ...turns.map(turn => turn.round))
+      const index = waiting.findLastIndex(other => other.round <= ownRound) + 1
+      waiting.splice(index, 0, { ...caller, round: ownRound })
       return () => {
         for (const turn of turns) turn.turns--
       }
@@ -65,10 +65,10 @@ const openRounds = () => {
 }
 
 /** Runs slow work, that of known callers first. While strangers wait too, each group has one of the two places. */
-export const openQueue = (most = MOST) => {
+export const openQueue = (maxWaiting = MAX_WAITING) => {
   const [known, others] = [openRounds(), openRounds()]
 
-  const goOn = () => {
+  const startNext = () => {
     if (known.busy + others.busy === AT_ONCE) return
     for (const side of known.busy > others.busy ? [others, known] : [known, others]) {
       const next = side.next()
@@ -79,7 +79,7 @@ export const openQueue = (most = MOST) => {
   }
 
   /** If too many wait, the last one fails with `refused`. `work` has to throw if the password was wrong: the turn then counts. */
-  return async <T>({ isKnown, names }: Asker, refused: Error, work: () => Promise<T>): Promise<T> => {
+  return async <T>({ isKnown, names }: QueuedCaller, refused: Error, work: () => Promise<T>): Promise<T> => {
     const side = isKnown ? known : others
     let giveBack = () => {}
     await new Promise<void>((start, fail) => {
@@ -89,16 +89,16 @@ export const openQueue = (most = MOST) => {
       }
       giveBack = side.join(names, { start, refuse })
       const [{ length: ofKnown }, { length: ofOthers }] = [known.waiting, others.waiting]
-      if (ofKnown + ofOthers > most) (ofKnown > ofOthers ? known : others).waiting.pop()!.refuse()
-      goOn()
+      if (ofKnown + ofOthers > maxWaiting) (ofKnown > ofOthers ? known : others).waiting.pop()!.refuse()
+      startNext()
     })
     try {
-      const done = await work()
+      const result = await work()
       giveBack()
-      return done
+      return result
     } finally {
       side.busy--
-      goOn()
+      startNext()
     }
   }
 }

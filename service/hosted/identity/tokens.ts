@@ -1,12 +1,12 @@
 import { createHash, createPrivateKey, createPublicKey, generateKeyPairSync } from 'node:crypto'
 import { join } from 'node:path'
 import { createRemoteJWKSet, errors, type JWTPayload, type JWTVerifyGetKey, jwtVerify, SignJWT } from 'jose'
-import { keptSecret } from '../../secret'
+import { loadOrCreateSecret } from '../../secret'
 import { SetupError } from '../../settings'
 import type { Account } from './accounts'
 
 /** Whose token it is. `token` holds its verified claims. */
-export interface IdentityOf {
+export interface TokenHolder {
   uid: string
   email?: string
   name?: string
@@ -14,14 +14,14 @@ export interface IdentityOf {
 }
 
 /** Seconds for which an ID token is valid. */
-export const lifetime = 3600
+export const TOKEN_SECONDS = 3600
 
 const issuerOf = (projectId: string) => `https://securetoken.google.com/${projectId}`
 
 type Claims = JWTPayload & { sub: string; auth_time: number; email?: string; name?: string }
 
 /** Errors when the keys can't be fetched, which say nothing about the token. */
-const keyTrouble = ['ERR_JOSE_GENERIC', 'ERR_JWKS_TIMEOUT', 'ERR_JWKS_INVALID']
+const KEY_FETCH_ERRORS = ['ERR_JOSE_GENERIC', 'ERR_JWKS_TIMEOUT', 'ERR_JWKS_INVALID']
 
 /** The claims of a token that is genuine, of this project and in force; else null. */
 const readClaims = async (
@@ -41,7 +41,7 @@ const readClaims = async (
     })
     return payload.sub ? (payload as Claims) : null
   } catch (error) {
-    if (error instanceof errors.JOSEError && !keyTrouble.includes(error.code)) return null
+    if (error instanceof errors.JOSEError && !KEY_FETCH_ERRORS.includes(error.code)) return null
     throw error
   }
 }
@@ -54,9 +54,9 @@ const newKey = () => {
 /** The key that signs tokens. Whoever has it can sign in as anybody, so it isn't kept in the database and its copies. */
 const openKey = (folder: string) => {
   const name = 'identity-key.pem'
-  const kept = keptSecret(folder, name, newKey)
+  const pem = loadOrCreateSecret(folder, name, newKey)
   try {
-    return createPrivateKey(kept)
+    return createPrivateKey(pem)
   } catch {
     throw new SetupError(
       `${join(folder, name)} holds no key. Put back a copy, or delete it: everybody then has to sign in again.`,
@@ -90,23 +90,23 @@ export const openTokens = (secretFolder: string, projectId: string, now: () => n
         .setIssuer(issuerOf(projectId))
         .setAudience(projectId)
         .setIssuedAt(at)
-        .setExpirationTime(at + lifetime)
+        .setExpirationTime(at + TOKEN_SECONDS)
         .sign(key)
     },
     read: (idToken: string) => readClaims(idToken, async () => publicKey, 'ES256', projectId, now()),
   }
 }
 
-const vendorsKeys = 'https://www.googleapis.com/service_accounts/v1/jwk/securetoken@system.gserviceaccount.com'
+const VENDOR_KEYS_URL = 'https://www.googleapis.com/service_accounts/v1/jwk/securetoken@system.gserviceaccount.com'
 
 /**
  * Returns a check for the tokens of a real hosted project, by the vendor's published keys. It resolves to null for a bad token,
  * and throws when the keys can't be fetched, so that an outage isn't taken for a forgery.
  */
-export const hostedVerifier = (projectId: string, keysUrl = vendorsKeys) => {
+export const hostedVerifier = (projectId: string, keysUrl = VENDOR_KEYS_URL) => {
   // For an unknown key, the list is fetched again at once, whatever its age.
   const keys = createRemoteJWKSet(new URL(keysUrl), { cacheMaxAge: 6 * 3600_000 })
-  return async (idToken: string): Promise<IdentityOf | null> => {
+  return async (idToken: string): Promise<TokenHolder | null> => {
     const claims = await readClaims(idToken, keys, 'RS256', projectId)
     return claims && { uid: claims.sub, email: claims.email, name: claims.name, token: claims }
   }

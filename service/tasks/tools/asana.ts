@@ -1,26 +1,26 @@
 import * as v from 'valibot'
 import {
-  type Ask,
+  type AskTool,
   allPages,
-  forEach,
   Id,
+  joinIds,
   listOf,
-  listsWithin,
-  MOST_BOARDS,
-  parted,
-  personBy,
+  listsOfBoard,
+  MAX_BOARDS,
+  mapInBatches,
+  personSchema,
+  splitId,
   Text,
   type Tool,
-  within,
 } from '../tool'
 
-const User = personBy('gid', 'name', 'email')
+const User = personSchema('gid', 'name', 'email')
 const Entry = v.pipe(
   v.object({ gid: Id, name: Text, modified_at: Text }),
   v.transform(({ gid, ...rest }) => ({ id: gid, ...rest })),
 )
 
-const all = <S extends v.GenericSchema>(ask: Ask, path: string, entry: S, query: Record<string, string>) => {
+const readAll = <S extends v.GenericSchema>(ask: AskTool, path: string, entry: S, query: Record<string, string>) => {
   const page = v.object({ data: listOf(entry), next_page: v.nullish(v.object({ offset: v.string() })) })
   return allPages<v.InferOutput<S>, string>(async offset => {
     const { data, next_page } = await ask(path, page, { query: { ...query, limit: 100, offset } })
@@ -37,21 +37,25 @@ export const asana: Tool = {
   async boards(ask) {
     const me = v.object({ data: v.object({ workspaces: listOf(v.object({ gid: Id })) }) })
     const { data } = await ask('/users/me', me)
-    const projects = await forEach(data.workspaces, async ({ gid: workspace }) => {
-      const found = await all(ask, '/projects', Entry, { workspace, archived: 'false', opt_fields: 'name,modified_at' })
+    const projects = await mapInBatches(data.workspaces, async ({ gid: workspace }) => {
+      const found = await readAll(ask, '/projects', Entry, {
+        workspace,
+        archived: 'false',
+        opt_fields: 'name,modified_at',
+      })
       return found.map(project => ({ ...project, workspace }))
     })
     const latest = projects.flat().sort((a, b) => (a.modified_at < b.modified_at ? 1 : -1))
-    return forEach(latest.slice(0, MOST_BOARDS), async ({ id, name, workspace }) => {
-      const sections = await all(ask, `/projects/${id}/sections`, Entry, { opt_fields: 'name' })
-      return { id: within(workspace, id), name, lists: listsWithin(id, sections) }
+    return mapInBatches(latest.slice(0, MAX_BOARDS), async ({ id, name, workspace }) => {
+      const sections = await readAll(ask, `/projects/${id}/sections`, Entry, { opt_fields: 'name' })
+      return { id: joinIds(workspace, id), name, lists: listsOfBoard(id, sections) }
     })
   },
   // The people of the workspace, since the members of a project may be whole teams.
   members: (ask, boardId) =>
-    all(ask, `/workspaces/${encodeURIComponent(parted(boardId)[0])}/users`, User, { opt_fields: 'name,email' }),
+    readAll(ask, `/workspaces/${encodeURIComponent(splitId(boardId)[0])}/users`, User, { opt_fields: 'name,email' }),
   async create(ask, { listId, title, desc, memberIds, due }) {
-    const [project, section] = parted(listId)
+    const [project, section] = splitId(listId)
     const data = {
       name: title,
       notes: desc,

@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest'
-import { type Heard, refuses, startVendors } from '../kit'
+import { type ReceivedRequest, responseWith, startFakeVendors } from '../fake-vendors'
 import { linear } from './linear'
 import { monday } from './monday'
 
-const vendors = await startVendors()
+const vendors = await startFakeVendors()
 const task = { title: 'Ligar', desc: 'Um passo', memberIds: ['7'], due: '2027-01-08' }
 
 /** Answers a query by the field that it asks for. */
 const graph =
   (answers: Record<string, unknown>) =>
-  ({ body }: Heard) => {
+  ({ body }: ReceivedRequest) => {
     const [field, answer] = Object.entries(answers).find(([name]) => new RegExp(`\\b${name}\\b`).test(body.query))!
     return answer && typeof answer === 'object' && 'status' in answer ? answer : { data: { [field]: answer } }
   }
@@ -52,7 +52,7 @@ test('Monday: groups as lists, and columns found by their types', async () => {
     body: { variables: { id: '5', body: '<p>Um passo</p>' } },
   })
 
-  const error = (code: string) => refuses(200, { errors: [{ message: 'Não pode', extensions: { code } }] })
+  const error = (code: string) => responseWith(200, { errors: [{ message: 'Não pode', extensions: { code } }] })
   answers.create_update = error('InvalidArgumentException')
   await expect(create()).rejects.toMatchObject({ status: 504 })
   answers.create_item = error('UserUnauthorizedException')
@@ -68,9 +68,9 @@ test('Linear: teams with their states, page by page', async () => {
     team: { members: { nodes: [{ id: '7', name: 'Bruna Rocha', displayName: 'bruna' }] } },
   }
   vendors.script = {
-    'api.linear.app/graphql': (heard: Heard) => {
-      if (!/\bteams\b/.test(heard.body.query)) return graph(answers)(heard)
-      const isSecond = heard.body.variables.after === 'fim'
+    'api.linear.app/graphql': (request: ReceivedRequest) => {
+      if (!/\bteams\b/.test(request.body.query)) return graph(answers)(request)
+      const isSecond = request.body.variables.after === 'fim'
       const pageInfo = { hasNextPage: !isSecond, endCursor: 'fim' }
       return { data: { teams: { nodes: [team(isSecond ? '2' : '1')], pageInfo } } }
     },
@@ -88,6 +88,6 @@ test('Linear: teams with their states, page by page', async () => {
     assigneeId: '7',
     dueDate: '2027-01-08',
   })
-  answers.issueCreate = refuses(400, { errors: [{ message: 'x', extensions: { code: 'RATELIMITED' } }] })
+  answers.issueCreate = responseWith(400, { errors: [{ message: 'x', extensions: { code: 'RATELIMITED' } }] })
   await expect(create()).rejects.toThrow('O Linear recebeu pedidos demais.')
 })

@@ -3,18 +3,18 @@ import { Refusal } from '../../api/refusal'
 import { blocksOf, type Span } from '../markdown'
 import {
   type Credentials,
-  forEach,
   Id,
   listOf,
-  listsWithin,
-  MOST_BOARDS,
-  parted,
-  personBy,
+  listsOfBoard,
+  MAX_BOARDS,
+  mapInBatches,
+  personSchema,
+  splitId,
   Text,
   type Tool,
 } from '../tool'
 
-const User = personBy('accountId', 'displayName', 'emailAddress')
+const User = personSchema('accountId', 'displayName', 'emailAddress')
 
 /** The address of a site, for which people type a whole address, the host, or just its first part. */
 const siteOf = ({ domain }: Credentials) => {
@@ -65,20 +65,20 @@ export const jira: Tool = {
     /AUTHENTICATED_FAILED/.test(String(headers['x-seraph-loginreason'])) ? 401 : status,
   me: ask => ask('/myself', User),
   async boards(ask) {
-    const found = v.object({ values: listOf(v.object({ id: Id, key: v.string(), name: Text })) })
-    const query = { startAt: 0, maxResults: MOST_BOARDS, orderBy: '-lastIssueUpdatedTime' }
-    const { values } = await ask('/project/search', found, { query })
-    return forEach(values, async ({ id, key, name }) => {
+    const schema = v.object({ values: listOf(v.object({ id: Id, key: v.string(), name: Text })) })
+    const query = { startAt: 0, maxResults: MAX_BOARDS, orderBy: '-lastIssueUpdatedTime' }
+    const { values } = await ask('/project/search', schema, { query })
+    return mapInBatches(values, async ({ id, key, name }) => {
       const types = v.object({ issueTypes: listOf(v.object({ id: Id, name: Text, subtask: v.nullish(v.boolean()) })) })
       const { issueTypes } = await ask(`/issue/createmeta/${id}/issuetypes`, types)
       const lists = issueTypes.filter(({ subtask }) => !subtask)
-      return { id: key, name, lists: listsWithin(id, lists) }
+      return { id: key, name, lists: listsOfBoard(id, lists) }
     })
   },
   members: (ask, boardId) =>
     ask('/user/assignable/search', listOf(User), { query: { project: boardId, maxResults: 1000 } }),
   async create(ask, { listId, title, desc, memberIds: [member], due }, credentials) {
-    const [project, issuetype] = parted(listId)
+    const [project, issuetype] = splitId(listId)
     const fields = {
       project: { id: project },
       issuetype: { id: issuetype },

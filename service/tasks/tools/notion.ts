@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { allPages, Id, listOf, listsWithin, Named, parted, Text, type Tool } from '../tool'
+import { allPages, Id, listOf, listsOfBoard, Named, splitId, Text, type Tool } from '../tool'
 
 const Options = v.nullish(v.object({ options: listOf(Named) }))
 const Property = v.object({ type: v.string(), status: Options, select: Options })
@@ -26,9 +26,9 @@ const personOf = ({ id, name, person }: Pick<v.InferOutput<typeof Person>, 'id' 
 
 /** The property for the state of an entry: the one of type "status", or else the first "select". */
 const stateOf = ({ properties }: Source) => {
-  const all = Object.entries(properties)
+  const entries = Object.entries(properties)
   const [name, property] =
-    all.find(([, { type }]) => type === 'status') ?? all.find(([, { type }]) => type === 'select') ?? []
+    entries.find(([, { type }]) => type === 'status') ?? entries.find(([, { type }]) => type === 'select') ?? []
   const options = property && (property.status ?? property.select)?.options
   return name !== undefined && property && options ? { name, type: property.type, options } : null
 }
@@ -50,7 +50,7 @@ export const notion: Tool = {
     })
     return sources.map(source => {
       const name = source.title.map(({ plain_text }) => plain_text).join('') || '—'
-      const lists = listsWithin(source.id, stateOf(source)?.options ?? [])
+      const lists = listsOfBoard(source.id, stateOf(source)?.options ?? [])
       return { id: source.id, name, lists: lists.length ? lists : [{ id: source.id, name }] }
     })
   },
@@ -62,7 +62,7 @@ export const notion: Tool = {
     return people.filter(({ type }) => type === 'person').map(personOf)
   },
   async create(ask, { listId, title, desc, memberIds, due }) {
-    const [id, option] = parted(listId)
+    const [id, option] = splitId(listId)
     const source = await ask(`/data_sources/${encodeURIComponent(id)}`, Source)
     const nameOf = (type: string) => Object.entries(source.properties).find(([, one]) => one.type === type)?.[0]
     const state = stateOf(source)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { refuses, startVendors } from '../kit'
+import { responseWith, startFakeVendors } from '../fake-vendors'
 import { asana } from './asana'
 import { clickup } from './clickup'
 import { jira } from './jira'
@@ -8,7 +8,7 @@ import { todoist } from './todoist'
 import { trello } from './trello'
 import { wrike } from './wrike'
 
-const vendors = await startVendors()
+const vendors = await startFakeVendors()
 const task = { title: 'Ligar', desc: '## Contexto\n- **Um** passo', memberIds: ['7'], due: '2027-01-08' }
 
 test('Trello: boards with their lists, and a card that is due at noon', async () => {
@@ -134,7 +134,7 @@ test('Jira: kinds of issues as lists, and a description as a document', async ()
     },
   ])
 
-  vendors.script[`${at}/project/search`] = refuses(
+  vendors.script[`${at}/project/search`] = responseWith(
     200,
     { values: [] },
     { 'x-seraph-loginreason': 'AUTHENTICATED_FAILED' },

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
-import { Id, listOf, Named, noonOf, personBy, Text, type Tool } from '../tool'
+import { Id, listOf, Named, noonOf, personSchema, Text, type Tool } from '../tool'
 
-const Member = personBy('id', 'fullName', 'username')
+const Member = personSchema('id', 'fullName', 'username')
 
 export const trello: Tool = {
   name: 'Trello',
@@ -10,7 +10,7 @@ export const trello: Tool = {
   headers: ({ apiKey, token }) => ({
     Authorization: `OAuth oauth_consumer_key="${apiKey}", oauth_token="${token}"`,
   }),
-  longest: 16_384,
+  maxDescriptionChars: 16_384,
   me: ask => ask('/members/me', Member),
   boards: ask =>
     ask('/members/me/boards', listOf(v.object({ id: Id, name: Text, lists: listOf(Named) })), {

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { htmlOf } from '../markdown'
-import { type Ask, forEach, Id, listOf, MOST_BOARDS, Text, Titled, type Tool } from '../tool'
+import { type AskTool, Id, listOf, MAX_BOARDS, mapInBatches, Text, Titled, type Tool } from '../tool'
 
 const Contact = v.pipe(
   v.object({ id: Id, firstName: Text, lastName: Text, profiles: listOf(v.object({ email: Text })) }),
@@ -11,7 +11,7 @@ const Contact = v.pipe(
   })),
 )
 
-const read = async <S extends v.GenericSchema>(ask: Ask, path: string, entry: S, query = {}) =>
+const read = async <S extends v.GenericSchema>(ask: AskTool, path: string, entry: S, query = {}) =>
   (await ask(path, v.object({ data: listOf(entry) }), { query })).data
 
 /** Its boards are spaces, and their lists are folders. */
@@ -23,7 +23,7 @@ export const wrike: Tool = {
   me: async ask => (await ask('/contacts', v.object({ data: v.tuple([Contact]) }), { query: { me: 'true' } })).data[0],
   async boards(ask) {
     const spaces = await read(ask, '/spaces', Titled)
-    return forEach(spaces.slice(0, MOST_BOARDS), async space => ({
+    return mapInBatches(spaces.slice(0, MAX_BOARDS), async space => ({
       ...space,
       lists: await read(ask, `/spaces/${space.id}/folders`, Titled),
     }))

@@ -1,17 +1,17 @@
 import { beginning } from '../../../../common/text'
 import { startProgram } from '../../../process'
-import { runCard } from '../../cards'
-import { LEFT_BEHIND, leavesFolder } from '../../leaving'
-import { LONGEST, nativeTool, text } from './tool'
+import { commandCard } from '../../cards'
+import { BACKGROUND_ENDED, leavesFolder } from '../../leaves-folder'
+import { MAX_RESULT_CHARS, nativeTool, text } from './tool'
 
 /** How many characters of a command's output, and of its errors, are kept while it runs. */
-const KEPT = 8 * 1024 * 1024
+const MAX_KEPT_CHARS = 8 * 1024 * 1024
 
 /** Removes the middle of an output that is too long, since its beginning and its end say most. */
-const shortened = (output: string, most: number) => {
-  if (output.length <= most) return output
-  const end = output.slice(-most / 2).replace(/^\p{Surrogate}/u, '')
-  return `${beginning(output, most / 2)}\n[saída truncada]\n${end}`
+const cutMiddle = (output: string, maxChars: number) => {
+  if (output.length <= maxChars) return output
+  const end = output.slice(-maxChars / 2).replace(/^\p{Surrogate}/u, '')
+  return `${beginning(output, maxChars / 2)}\n[saída truncada]\n${end}`
 }
 
 /** The system's shell with a command line. In Windows, "chcp 65001" switches it to UTF-8. */
@@ -24,36 +24,38 @@ export const runCommand = nativeTool<{ command: string }>({
   name: 'run_command',
   plugin: 'shell',
   description: 'Executa um comando de shell NA PASTA DO PROJETO (npm, git, build, testes). Use só quando necessário.',
-  needs: { command: text('Linha de comando completa') },
-  asks: ({ command }) => runCard(command),
-  isBeyond: ({ command }, { session }) => leavesFolder(command, session.dir, session.own),
+  required: { command: text('Linha de comando completa') },
+  asks: ({ command }) => commandCard(command),
+  asksAnyway: ({ command }, { session }) => leavesFolder(command, session.dir, session.temporaryFiles),
   async run({ command }, { session, settings, signal }) {
     const seconds = Math.max(5, settings.plugins.config.shellTimeout)
     const output = { said: '', complained: '' }
     const keep = (name: keyof typeof output) => (piece: string) => {
       output[name] += piece
-      if (output[name].length > 2 * KEPT) output[name] = shortened(output[name], KEPT)
+      if (output[name].length > 2 * MAX_KEPT_CHARS) output[name] = cutMiddle(output[name], MAX_KEPT_CHARS)
     }
-    const late = AbortSignal.timeout(seconds * 1000)
+    const timeout = AbortSignal.timeout(seconds * 1000)
     const { ended } = startProgram(...shellFor(command), {
       cwd: session.dir,
       windowsVerbatimArguments: true,
-      leavesNothing: true,
-      until: AbortSignal.any([signal, late]),
+      endsDetached: true,
+      until: AbortSignal.any([signal, timeout]),
       onOutput: keep('said'),
       onError: keep('complained'),
     })
-    const { code: own, error, hadLeft } = await ended
-    const end = signal.aborted
+    const { code: exitCode, error, hadLeft } = await ended
+    const endNote = signal.aborted
       ? '[comando interrompido pela pessoa]'
-      : late.aborted
+      : timeout.aborted
         ? `[comando estourou o tempo de ${seconds}s e foi encerrado]`
         : ''
-    const left = hadLeft && !end ? `\n${LEFT_BEHIND}` : ''
+    const backgroundNote = hadLeft && !endNote ? `\n${BACKGROUND_ENDED}` : ''
     const { said, complained } = output
-    const all = [said, complained && (said ? `\n[stderr]\n${complained}` : complained), error?.message].filter(Boolean)
-    const whole = `${all.join('')}${end && `\n${end}`}${left}`
-    const code = end ? 1 : (own ?? 1)
-    return { code, text: `exit code ${code}\n${shortened(whole, LONGEST).trim() || '(sem saída)'}` }
+    const pieces = [said, complained && (said ? `\n[stderr]\n${complained}` : complained), error?.message].filter(
+      Boolean,
+    )
+    const result = `${pieces.join('')}${endNote && `\n${endNote}`}${backgroundNote}`
+    const code = endNote ? 1 : (exitCode ?? 1)
+    return { code, text: `exit code ${code}\n${cutMiddle(result, MAX_RESULT_CHARS).trim() || '(sem saída)'}` }
   },
 })

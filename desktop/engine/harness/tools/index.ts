@@ -8,11 +8,20 @@ import { toolsOfServers } from './servers'
 import type { NativeTool, Tool } from './tool'
 import { searchWeb } from './web'
 
-const NATIVE: NativeTool[] = [readFile, writeFile, editFile, listDir, searchInFiles, askUser, searchWeb, runCommand]
+const NATIVE_TOOLS: NativeTool[] = [
+  readFile,
+  writeFile,
+  editFile,
+  listDir,
+  searchInFiles,
+  askUser,
+  searchWeb,
+  runCommand,
+]
 
 /** The tools that a model may call with the current settings and servers. */
 export const toolsFor = ({ acesso, preset, plugins }: HarnessSettings, servers: ToolServers, isLocal: boolean) => {
-  const native = NATIVE.filter(
+  const native = NATIVE_TOOLS.filter(
     tool =>
       !plugins.desligados.has(tool.plugin) &&
       // All tools that ask first can write or run something.

@@ -1,6 +1,6 @@
 import { beginning } from '../../../../common/text'
-import { LEFT_TO_IT, waitForPerson } from '../../asking'
 import { newId } from '../../id'
+import { askPerson, NO_ANSWER } from '../../permissions'
 import { turnOf } from '../../session'
 import { nativeTool, text } from './tool'
 
@@ -9,15 +9,15 @@ export const askUser = nativeTool<{ question: string; options?: unknown }>({
   plugin: 'user-questions',
   description:
     'Faz uma pergunta à pessoa quando precisar de uma decisão ou informação que o projeto não responde. Use pouco: só quando realmente travar numa escolha.',
-  needs: { question: text('A pergunta, clara e direta') },
-  takes: {
+  required: { question: text('A pergunta, clara e direta') },
+  optional: {
     options: {
       type: 'array',
       items: { type: 'string' },
       description: 'Opções de resposta (2 a 6), quando fizer sentido',
     },
   },
-  async run({ question, options }, job) {
+  async run({ question, options }, context) {
     const labels = (Array.isArray(options) ? options : []).map(option => beginning(`${option}`, 80)).filter(Boolean)
     const asked = {
       header: 'Pergunta do agente',
@@ -26,8 +26,8 @@ export const askUser = nativeTool<{ question: string; options?: unknown }>({
       multiple: false,
       custom: true,
     }
-    const event = { id: newId('quest'), ...turnOf(job.session), questions: [asked] }
-    const answers = await waitForPerson(job, { type: 'question.v2.asked', data: event })
-    return answers ? `Resposta da pessoa: ${(answers as string[][]).flat().join(', ')}` : LEFT_TO_IT
+    const event = { id: newId('quest'), ...turnOf(context.session), questions: [asked] }
+    const answers = await askPerson(context, { type: 'question.v2.asked', data: event })
+    return answers ? `Resposta da pessoa: ${(answers as string[][]).flat().join(', ')}` : NO_ANSWER
   },
 })

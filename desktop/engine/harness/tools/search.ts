@@ -1,33 +1,33 @@
 import { Worker } from 'node:worker_threads'
-import { orStopped } from '../../../../common/pause'
-import { IGNORED } from '../../../files'
-import { pathIn, placeIn } from '../../project'
+import { untilAborted } from '../../../../common/delay'
+import { IGNORED_FOLDERS } from '../../../files'
+import { absolutePathIn, relativePathIn } from '../../project'
 import { nativeTool, text } from './tool'
 
 /** The limits of a search: occurrences, bytes of one file, milliseconds. */
-const MOST = { hits: 200, size: 2 * 1024 * 1024, time: 30_000 }
+const LIMITS = { hits: 200, size: 2 * 1024 * 1024, time: 30_000 }
 
-interface Found {
+interface SearchResult {
   hits: string[]
   files: number
   isOver: boolean
 }
 
 /** Runs in a worker, since reading many files would block the program. Only its source text gets there, so it imports nothing. */
-const searchFiles = () => {
+const searchInWorker = () => {
   const { closeSync, openSync, readdirSync, readSync, statSync } = process.getBuiltinModule('node:fs')
   const { parentPort, workerData } = process.getBuiltinModule('node:worker_threads')
   const { root, from, pattern, ignored, most } = workerData
   const needle = pattern.toLowerCase()
   const until = Date.now() + most.time
-  const found: Found = { hits: [], files: 0, isOver: false }
+  const result: SearchResult = { hits: [], files: 0, isOver: false }
 
   const buffer = Buffer.alloc(most.size + 1)
   // ASCII is the same in Latin-1 and UTF-8, and Latin-1 is decoded much faster.
   const isPlain = /^[\x20-\x7e]*$/.test(needle)
-  const look = (place: string, path: string) => {
-    found.files++
-    const file = openSync(place, 'r')
+  const searchFile = (absolutePath: string, path: string) => {
+    result.files++
+    const file = openSync(absolutePath, 'r')
     const length = readSync(file, buffer)
     closeSync(file)
     if (length > most.size) return
@@ -38,33 +38,33 @@ const searchFiles = () => {
     if (!isThere || buffer.subarray(0, length).includes(0)) return
     for (const [at, line] of buffer.toString('utf8', 0, length).split('\n').entries()) {
       if (!line.toLowerCase().includes(needle)) continue
-      found.hits.push(`${path}:${at + 1}: ${line.trim().slice(0, 160)}`)
-      if (found.hits.length === most.hits) return
+      result.hits.push(`${path}:${at + 1}: ${line.trim().slice(0, 160)}`)
+      if (result.hits.length === most.hits) return
     }
   }
   const walk = (folder: string, path: string) => {
     for (const entry of readdirSync(folder, { withFileTypes: true })) {
-      found.isOver ||= Date.now() > until
-      if (found.isOver || found.hits.length === most.hits) return
-      const [place, name] = [`${folder}/${entry.name}`, path + entry.name]
+      result.isOver ||= Date.now() > until
+      if (result.isOver || result.hits.length === most.hits) return
+      const [absolutePath, name] = [`${folder}/${entry.name}`, path + entry.name]
       try {
-        if (entry.isFile()) look(place, name)
-        else if (entry.isDirectory() && !ignored.includes(entry.name)) walk(place, `${name}/`)
+        if (entry.isFile()) searchFile(absolutePath, name)
+        else if (entry.isDirectory() && !ignored.includes(entry.name)) walk(absolutePath, `${name}/`)
       } catch {
         // A file may be unreadable, or deleted meanwhile. The search goes on with the others.
       }
     }
   }
-  if (statSync(root).isFile()) look(root, from)
+  if (statSync(root).isFile()) searchFile(root, from)
   else walk(root, from && `${from}/`)
-  parentPort!.postMessage(found)
+  parentPort!.postMessage(result)
 }
 
-const search = (asked: object, signal: AbortSignal) => {
-  const workerData = { ...asked, ignored: IGNORED, most: MOST }
-  const worker = new Worker(`(${searchFiles})()`, { eval: true, workerData })
-  const found = new Promise<Found>((done, fail) => worker.once('message', done).once('error', fail))
-  return orStopped(found, signal).finally(() => worker.terminate())
+const search = (query: object, signal: AbortSignal) => {
+  const workerData = { ...query, ignored: IGNORED_FOLDERS, most: LIMITS }
+  const worker = new Worker(`(${searchInWorker})()`, { eval: true, workerData })
+  const found = new Promise<SearchResult>((done, fail) => worker.once('message', done).once('error', fail))
+  return untilAborted(found, signal).finally(() => worker.terminate())
 }
 
 export const searchInFiles = nativeTool<{ pattern: string; path?: string }>({
@@ -72,15 +72,15 @@ export const searchInFiles = nativeTool<{ pattern: string; path?: string }>({
   plugin: 'file-tools',
   description:
     'Busca um texto no conteúdo dos arquivos do projeto (case-insensitive). Devolve até 200 ocorrências como caminho:linha: trecho.',
-  needs: { pattern: text('Texto a procurar') },
-  takes: { path: text('Subpasta onde buscar (opcional)') },
+  required: { pattern: text('Texto a procurar') },
+  optional: { path: text('Subpasta onde buscar (opcional)') },
   async run({ pattern, path }, { session, signal }) {
     if (!pattern) throw new Error('pattern vazio.')
-    const root = placeIn(session.dir, path)
-    const { hits, files, isOver } = await search({ root, from: pathIn(session.dir, root), pattern }, signal)
+    const root = absolutePathIn(session.dir, path)
+    const { hits, files, isOver } = await search({ root, from: relativePathIn(session.dir, root), pattern }, signal)
     return [
       hits.join('\n') || `Nenhuma ocorrência de "${pattern}".`,
-      ...(hits.length === MOST.hits ? [`[busca limitada a ${MOST.hits} ocorrências]`] : []),
+      ...(hits.length === LIMITS.hits ? [`[busca limitada a ${LIMITS.hits} ocorrências]`] : []),
       ...(isOver ? [`[busca encerrada depois de ${files} arquivos: procure numa subpasta]`] : []),
     ].join('\n')
   },

@@ -1,14 +1,14 @@
 import type { CodeProvider } from '../../../../common/coding'
 import type { ToolServers } from '../../../../common/mcp/summary'
-import type { Asking } from '../../asking'
 import type { Models } from '../../models'
+import type { PermissionCard } from '../../permissions'
 import type { HarnessSession } from '../session'
 import type { HarnessSettings, Plugin } from '../settings'
 
 type Fields = Record<string, { type: 'string' | 'array'; description?: string; items?: object }>
 
 /** What the turns of an engine share. */
-export interface Engine {
+export interface EngineContext {
   models: Models
   provider: CodeProvider | null
   settings: HarnessSettings
@@ -16,7 +16,7 @@ export interface Engine {
 }
 
 /** An engine with one of its turns. Each tool gets it with a call. */
-export interface Job extends Engine {
+export interface ToolContext extends EngineContext {
   session: HarnessSession
   /** Aborted when the person stops the agent. The tool then ends everything that it has started. */
   signal: AbortSignal
@@ -33,43 +33,47 @@ export interface Tool<Given = Arguments> {
   description: string
   parameters: object
   /** Creates the question to the person before the tool runs. Absent if the tool only reads. */
-  asks?(given: Given, job: Job): Asking | Promise<Asking>
+  asks?(given: Given, job: ToolContext): PermissionCard | Promise<PermissionCard>
   /** Whether the person is asked even after they said "always". */
-  isBeyond?(given: Given, job: Job): boolean
+  asksAnyway?(given: Given, job: ToolContext): boolean
   source: 'native' | 'mcp'
   /** What an "always" applies to: see `EnginePermissionRequest`. */
   pattern: string
-  run(given: Given, job: Job): Promise<Result>
+  run(given: Given, job: ToolContext): Promise<Result>
 }
 
 /** A tool of the engine itself. */
 export interface NativeTool extends Tool {
   plugin: Plugin
   /** The tool's required and optional arguments. Before it runs, those that have to be texts are checked. */
-  needs?: Fields
-  takes?: Fields
+  required?: Fields
+  optional?: Fields
 }
 
 export const nativeTool = <Given extends object>(
-  tool: Pick<NativeTool, 'name' | 'plugin' | 'description' | 'needs' | 'takes'> &
-    Pick<Tool<Given>, 'asks' | 'isBeyond' | 'run'>,
+  tool: Pick<NativeTool, 'name' | 'plugin' | 'description' | 'required' | 'optional'> &
+    Pick<Tool<Given>, 'asks' | 'asksAnyway' | 'run'>,
 ) => {
-  const { name, needs, takes } = tool
-  const parameters = { type: 'object', properties: { ...needs, ...takes }, required: needs && Object.keys(needs) }
+  const { name, required, optional } = tool
+  const parameters = {
+    type: 'object',
+    properties: { ...required, ...optional },
+    required: required && Object.keys(required),
+  }
   return { ...tool, source: 'native', pattern: `harness_${name}`, parameters } as unknown as NativeTool
 }
 
 /** What is wrong with the arguments of a call; empty if nothing is. Tool servers check their arguments themselves. */
-export const problemIn = ({ needs = {}, takes }: Partial<NativeTool>, given: Arguments) => {
-  const missing = Object.keys(needs).find(name => given[name] == null)
+export const argumentProblem = ({ required = {}, optional }: Partial<NativeTool>, given: Arguments) => {
+  const missing = Object.keys(required).find(name => given[name] == null)
   if (missing) return `falta o argumento ${missing}`
-  const wrong = Object.entries({ ...needs, ...takes }).find(
+  const wrong = Object.entries({ ...required, ...optional }).find(
     ([name, { type }]) => type === 'string' && given[name] != null && typeof given[name] !== 'string',
   )
   return wrong ? `o argumento ${wrong[0]} não é um texto` : ''
 }
 
 /** The longest result of a tool, in characters. */
-export const LONGEST = 40_000
+export const MAX_RESULT_CHARS = 40_000
 
 export const text = (description: string) => ({ type: 'string' as const, description })

@@ -6,7 +6,7 @@ import { NO_SERVERS } from '../../fixture'
 import { newSession } from '../session'
 import { newSettings } from '../settings'
 import { toolsFor } from '.'
-import type { Job } from './tool'
+import type { ToolContext } from './tool'
 
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'velmora-ferramentas-')))
 afterAll(() => rmSync(home, { recursive: true, force: true }))
@@ -33,9 +33,9 @@ const settings = newSettings()
 const tools = toolsFor(settings, NO_SERVERS, false)
 const session = newSession(project, 'm')
 const run = async (name: string, given: object) => {
-  const job = { session, settings, signal: new AbortController().signal } as Job
+  const context = { session, settings, signal: new AbortController().signal } as ToolContext
   try {
-    const result = await tools.get(name)!.run({ ...given }, job)
+    const result = await tools.get(name)!.run({ ...given }, context)
     return typeof result === 'string' ? result : result.text
   } catch (error) {
     return `! ${(error as Error).message}`

@@ -1,2 +1,0 @@
-/** The product name of our own engine, `harness`. */
-export const HARNESS = 'Artífice'

@@ -1,0 +1,30 @@
+import type { EngineEvent } from '../../common/coding'
+import { newEvent } from '../../common/event'
+import type { ToolLine } from './message'
+import type { CodeProjectState } from './project'
+
+/** A project has a new session. */
+export const sessionStarts = newEvent<[CodeProjectState]>()
+
+/** A project is opened again without getting a new session, also after a reload. Its files may have changed. */
+export const projectReopens = newEvent<[CodeProjectState]>()
+
+/** A turn has ended, in whatever way. The project's files may have changed. */
+export const turnEnds = newEvent<[CodeProjectState]>()
+
+/** A tool has succeeded. */
+export const toolSucceeds = newEvent<[CodeProjectState, ToolLine]>()
+
+/** The person has closed a project. Whatever runs for it has to stop. */
+export const projectCloses = newEvent<[CodeProjectState]>()
+
+/** An engine event has been applied to its project. */
+export const engineEvents = newEvent<[CodeProjectState, EngineEvent]>()
+
+/** A project's files may have changed, so everything that shows them has to read them again. */
+export const filesChange = newEvent<[CodeProjectState]>()
+
+turnEnds.on(filesChange.tell)
+projectReopens.on(filesChange.tell)
+// The files may have changed while the project was closed.
+sessionStarts.on(filesChange.tell)

@@ -1,0 +1,13 @@
+import { tabValue } from '../../kernel/local-storage'
+
+/** The code of the room that the guest is in, to join it again after a reload. */
+export const roomToJoin = tabValue('vx_guest_join')
+
+/** The room for watching coding agents that this window was in before a reload: the participant's id, a space, and its code. */
+export const agentRoom = tabValue('vx_resume_sala')
+
+/** For the host of that room, to go on after a reload: its code and how much of each agent's session was sent, as JSON. */
+export const sharingProgress = tabValue('vx_resume_agente')
+
+/** "1" once the guest has closed the reminder that their access is temporary. */
+export const bannerOff = tabValue('vx_guest_banner_off')

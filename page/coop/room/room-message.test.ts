@@ -1,0 +1,67 @@
+import { expect, test, vi } from 'vitest'
+import { setLanguage } from '../../kernel/language'
+import { type AnalysisCard, analysisForRoom } from '../../knowledge/card'
+import { translatableContent } from '../../threads/message'
+import { fromRoomMessage } from './room-message'
+
+vi.stubGlobal('document', { documentElement: {} })
+
+const PICTURE = '/pictures/abc-_9'
+const here = { selfId: 'u_bia', room: null }
+const sent = (fields: object) => fromRoomMessage('-A', { role: 'ai', coopAuthor: 'u_ana', ts: 1, ...fields }, here)
+
+test('a failure also arrives as data, to be translated for the reader', () => {
+  const words = { text: 'Erro {n}', values: { n: { text: 'Seu limite diário acabou.' } } }
+  const failed = { content: 'Erro 1', failure: 'Erro 1' }
+  expect(sent({ ...failed, failureWords: JSON.stringify(words) })).toMatchObject({ ...failed, failureWords: words })
+  let endless: object = { text: 'x' }
+  for (let times = 0; times < 40; times++) endless = { text: '{n}{n}', values: { n: endless } }
+  const others = [{ text: 'x', values: null }, { text: 'x', values: { n: [] } }, endless].map(told =>
+    JSON.stringify(told),
+  )
+  for (const told of ['{', 'null', ...others]) {
+    expect(sent({ ...failed, failureWords: told })).not.toHaveProperty('failureWords')
+  }
+})
+
+test('the program’s own words in a message show in the reader’s language', async () => {
+  const name = 'Nome: contas.txt'
+  const { content, ownWords } = translatableContent(
+    { text: '**Conteúdo extraído: {name}**', values: { name } },
+    '\n\nNome: Ana\n',
+    {
+      text: 'Nome:',
+    },
+  )
+  await setLanguage('en')
+  const told = { content, ownWords: JSON.stringify(ownWords) }
+  const read = sent(told)!
+  expect(read.content).toBe('**Extracted content: Nome: contas.txt**\n\nNome: Ana\nName:')
+  // The data doesn't fit a text that was replaced.
+  expect(sent({ ...told, content: 'Nome: Bia' })!.content).toBe('Nome: Bia')
+  await setLanguage('pt')
+  expect(sent({ content: read.content, ownWords: JSON.stringify(read.ownWords) })!.content).toBe(content)
+})
+
+test('the analysis of a web page shows in the reader’s language too', async () => {
+  const page = { name: 'Piscina', url: 'https://a.exemplo/b', resumo: 'É funda.', charsTotal: 9, charsAnalyzed: 4 }
+  const { content, ownWords } = analysisForRoom(page as AnalysisCard)
+  await setLanguage('en')
+  expect(sent({ content, ownWords: JSON.stringify(ownWords) })!.content).toBe(
+    'Analysis of **Piscina** — analysed for the chat (not kept in the base). Partial text: 4/9 characters.\n\nhttps://a.exemplo/b\n\nÉ funda.',
+  )
+  await setLanguage('pt')
+})
+
+test.each([
+  [{ genImageUrl: PICTURE }, { genImageUrl: PICTURE }],
+  [{ genImageUrl: 'https://espia.exemplo/pictures/a' }, {}],
+  [{ genImageUrl: `//espia.exemplo${PICTURE}` }, {}],
+  [
+    { sources: { 1: { title: 'Um', url: 'https://um.exemplo' }, 2: { title: 'Dois', url: 'javascript:alert(1)' } } },
+    { sources: [{ title: 'Um', url: 'https://um.exemplo' }] },
+  ],
+])('of %j in an answer from the room, the page takes %j', (fields, shown) => {
+  const { genImageUrl, sources } = sent(fields)!
+  expect({ ...(genImageUrl && { genImageUrl }), ...(sources && { sources }) }).toEqual(shown)
+})

@@ -1,0 +1,48 @@
+/** What could be read from a saved conversation. */
+export interface SavedConversation {
+  text: string
+  tags: string[]
+}
+
+/** A limit for files from others: a thread's card shows all of its tags. */
+const MAX_TAGS = 50
+
+/** Parses the data in an exported page. It may come from anybody, so nothing in it is trusted. */
+const parseMemory = (json: string): SavedConversation | null => {
+  try {
+    const { messages, tags } = JSON.parse(json)
+    const readable = (messages as { role?: unknown; content?: unknown }[]).filter(
+      one => typeof one?.content === 'string' && one.content,
+    )
+    return {
+      text: readable
+        .map(({ role, content }) => `${role === 'user' ? 'Usuário' : 'Assistente'}: ${content}`)
+        .join('\n\n'),
+      tags: Array.isArray(tags)
+        ? tags.filter(tag => typeof tag === 'string' && tag.length <= 40).slice(0, MAX_TAGS)
+        : [],
+    }
+  } catch {
+    return null
+  }
+}
+
+/** The data is in the page's last script element, and contains no `<`. */
+const memoryOf = (page: string) => {
+  const at = page.lastIndexOf('id="pendrel-memory"')
+  return at < 0 ? null : parseMemory(page.slice(page.indexOf('>', at) + 1, page.indexOf('</script', at)))
+}
+
+/** Reads a saved conversation: the data of an exported page, the text of another page, or any other text as it is. */
+export const readSaved = (file: string): SavedConversation => {
+  const saved = memoryOf(file)
+  if (saved) return saved
+  // Notes may begin with a tag or with <https://…>. If they were read as a page, all such text would be lost.
+  if (!/^\s*(<!--.*?-->\s*)?<(\?xml|!doctype|html)\b/is.test(file)) return { text: file, tags: [] }
+  const page = new DOMParser().parseFromString(file, 'text/html')
+  for (const element of page.querySelectorAll('script, style')) element.remove()
+  const texts = [...page.querySelectorAll(':is(.bubble, .ai, .user):not(:is(.bubble, .ai, .user) *)')]
+    .map(one => one.textContent.trim())
+    .filter(Boolean)
+  return { text: texts.join('\n\n') || (page.body.textContent ?? '').trim(), tags: [] }
+}

@@ -1,0 +1,38 @@
+import { messageText } from '../chat/transcript'
+import { t } from '../kernel/language'
+import type { ChatMessage } from '../threads/message'
+import type { Thread } from '../threads/thread'
+import { analyse } from './analysis'
+import { knowledgeId } from './bases'
+import { copyKnowledge } from './copy-knowledge'
+
+const MAX_TRANSCRIPT_CHARS = 500_000
+
+/** A conversation as a Markdown document. */
+const transcriptOf = (messages: ChatMessage[]) => {
+  const text = messages
+    .map(message => `## ${message.role === 'user' ? 'Usuário' : 'Assistente'}\n\n${messageText(message).trim()}`)
+    .join('\n\n')
+  return text.length > MAX_TRANSCRIPT_CHARS ? `${text.slice(0, MAX_TRANSCRIPT_CHARS)}\n\n…(truncado por tamanho)` : text
+}
+
+/** Adds the conversation and the knowledge of one thread to the knowledge of another. */
+export const importConversation = async (source: Thread, target: Thread, messages: ChatMessage[]) => {
+  const from = knowledgeId(source)
+  // Cards only repeat what comes with the thread's knowledge.
+  const spoken = messages.filter(({ isHtml }) => !isHtml)
+  if (!spoken.length) return copyKnowledge(target, from)
+  const name = `Conversa importada - ${(source.title || 'thread').replace(/[\\/:*?"<>|]/g, '-').slice(0, 80)}.md`
+  const text = transcriptOf(spoken)
+  // The file has no date in it, so that the same conversation stays the same document.
+  const file = new File([text], name, { type: 'text/markdown' })
+  const head = [
+    `# Conversa importada: ${source.title}\n`,
+    `- Thread de origem: ${source.title}`,
+    `- Importada em: ${new Date().toISOString()}`,
+    `- Mensagens: ${spoken.length}`,
+  ]
+  const conversation = { title: source.title || t('Sem título'), from }
+  const transcript = { name, file, docMd: `${head.join('\n')}\n\n${text}`, maxChunks: 40, conversation }
+  return !!(await analyse(target, transcript, { scope: 'thread' }))
+}
