@@ -434,6 +434,16 @@ test('a false claim of the model is marked as not done', async () => {
   scriptAnswers('[[ACAO:mover-thread::1::Lua]]', 'Pronto, movi a thread.')
   await request(page, 'Mova a thread para a Lua')
   await panel(page).getByText('O último passo não deu certo.').waitFor()
+  // The model has no answer to the failure, and learns of it with the person’s new direction.
+  const silence = later(says(''))
+  const asked = requests.length
+  scriptAnswers('[[ACAO:mover-thread::1::Lua]]', silence, 'Ela fica onde está.')
+  await request(page, 'Mova mesmo assim')
+  await expect.poll(() => requests.length).toBe(asked + 2)
+  await request(page, 'Ela está na Lua?')
+  silence.now()
+  await panel(page).getByText('Ela fica onde está.').waitFor()
+  expect(requests.at(-1)!.question).toContain('FALHOU: mover-thread')
   // The model only quoted a plan, so its answer stays as it was.
   scriptAnswers('O plano diz: vou criar uma horta.', 'nada', 'Até logo.')
   await request(page, 'O que diz o plano?')

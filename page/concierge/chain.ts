@@ -84,6 +84,7 @@ export const runChain = async (
   /** Reports that the model has yet to get. */
   let reports: string[] = []
   for (;;) {
+    const unheard = reports
     reports = await carryOut(talk, chain, request, wanted.actions, stop)
     reports.push(...wanted.impossible.map(one => `FALHOU: ${withoutActions(one).slice(0, 200)}`))
     const failures = reports.filter(one => one.startsWith('FALHOU: ')).length
@@ -92,6 +93,7 @@ export const runChain = async (
     const hasBegun = actionCount + wanted.actions.length > 0
     const notice =
       failures && failures === reports.length && (hasBegun ? 'O último passo não deu certo.' : NOTHING_DONE)
+    reports.unshift(...unheard)
     chain.doing = undefined
     if (stop.aborted) break
     const steers = chain.steers.splice(0)
