@@ -108,10 +108,10 @@ const startSession = async (project: CodeProjectState) => {
   const { id } = await askEngine('POST /api/session', {}, { model: { id: modelo }, location })
   if (!id) throw translatedError('O motor não devolveu uma sessão.')
   if (motor === 'harness') await sendSettings()
+  if (isClosed(project)) return
   // The file tree and the trajectory belong to the previous session.
   Object.assign(project, { arvoreNos: undefined, trajetoria: undefined })
   sessionStarts.tell(project)
-  if (isClosed(project)) return
   const texto = 'Sessão nova: o agente não se lembra do que está acima.'
   const last = project.mensagens.at(-1)
   if (last && !('texto' in last && last.texto === texto)) project.mensagens.push({ tipo: 'aviso', texto })
