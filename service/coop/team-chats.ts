@@ -86,6 +86,7 @@ export const addTeamChats = async (backend: Backend, outside: OutsideFetch) => {
     const request = {
       method: 'POST',
       body: JSON.stringify(body(titulo, texto)),
+      once: true,
       silence: 20_000,
       within: 30_000,
     } as const

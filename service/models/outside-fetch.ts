@@ -55,6 +55,8 @@ export interface OutsideRequest {
   silence?: number
   /** Milliseconds after which the request fails even while the response is still coming. */
   within?: number
+  /** Never sends the request twice, and so opens a new connection: if a kept one breaks, the request is sent again. */
+  once?: boolean
   signal?: AbortSignal
   /** Added to the default headers, or in the place of those. */
   headers?: Record<string, string>
@@ -157,14 +159,14 @@ export const openOutsideFetch = (
 
   const send = (url: URL, request: OutsideRequest) =>
     new Promise<http.IncomingMessage>((done, fail) => {
-      const { method, body, key, silence = defaultSilence, within, signal, headers } = request
+      const { method, body, key, silence = defaultSilence, within, once, signal, headers } = request
       const length =
         typeof body === 'string' ? Buffer.byteLength(body) : body?.reduce((sum, { length }) => sum + length, 0)
       const literal = url.hostname.replace(/^\[|\]$/g, '')
       if (isIP(literal) && !allows(literal)) throw forbidden()
       const req = (url.protocol === 'https:' ? https : http).request(url, {
         method,
-        agent: agents[url.protocol as 'http:' | 'https:'],
+        agent: !once && agents[url.protocol as 'http:' | 'https:'],
         lookup: resolve,
         signal,
         headers: {
@@ -201,7 +203,7 @@ export const openOutsideFetch = (
       req.on('error', (error: NodeJS.ErrnoException) => {
         // After the headers, reading the body throws the error.
         if (answer) return
-        // The server closed a kept connection just as it was reused. It has read nothing, so the request is sent again.
+        // The server has probably closed a kept connection just as it was reused, and read nothing. The request is sent again.
         if (req.reusedSocket && error.code === 'ECONNRESET' && !signal?.aborted) {
           send(url, request).then(done, fail)
         } else fail(error instanceof Refusal || signal?.aborted ? error : unreachable(error))
