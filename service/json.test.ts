@@ -33,6 +33,7 @@ test.each<[string, unknown]>([
   ['long names of short values', { [long]: 1, [`${long}!`]: null, b: true }],
   ['a map with long and short ones', { a: 1, [long]: long, ['__proto__']: many, b: { c: [many, {}, many], '': long } }],
   ['numbers', Array.from({ length: 100_000 }, (_, i) => i / 7)],
+  ['missing values in a list', Array(20_000)],
   ['half an emoji at each place', ['\ud83d', '🐝'.repeat(100_000), `x${'🐝'.repeat(100_000)}`]],
 ])('%s: read and written in pieces, it stays the same', async (_, value) => {
   const json = JSON.stringify(value)

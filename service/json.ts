@@ -196,8 +196,9 @@ export function* jsonPieces(given: unknown, replacer?: (value: unknown) => unkno
     )
     return text && before + text
   }
-  for (const [key, part] of list?.entries() ?? Object.entries(value as object)) {
-    if (part === undefined) continue
+  for (const [key, item] of list?.entries() ?? Object.entries(value as object)) {
+    if (item === undefined && !list) continue
+    const part = item ?? null
     room = charsLeftAfter(part, charsLeftAfter(key, room))
     if (room >= 0) {
       if (list) pending.push(part)
