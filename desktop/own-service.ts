@@ -6,12 +6,14 @@ import { startProgram } from './process'
 export const startOwnService = (program: string, port = process.env.PORT) =>
   new Promise<string>((done, fail) => {
     let output = ''
+    let address: string | undefined
     const { ended } = startProgram(process.execPath, [program], {
       env: { ...process.env, VELMORA_OPEN: '0', PORT: port },
       onOutput(text) {
         process.stdout.write(text)
+        if (address) return
         output += text
-        const address = output.match(/Velmora is at (\S+)/)?.[1]
+        address = output.match(/Velmora is at (\S+)/)?.[1]
         if (address) done(address)
       },
       onError: text => void process.stderr.write(text),
