@@ -24,7 +24,7 @@ export interface ServerEntry {
 
 export type ServerEntries = Map<string, ServerEntry>
 
-export const isWebAddress = (url: string) => /^https?:\/\//i.test(url)
+const isWebAddress = (url: string) => /^https?:\/\//i.test(url)
 
 /** Why a server can't be installed; undefined if it can. */
 export const validarBasico = (config?: McpServerConfig) => {

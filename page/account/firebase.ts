@@ -149,9 +149,6 @@ export const initFirebase = (): Promise<FirebaseClient | null> => {
   return starting
 }
 
-/** The client, or null until it has started. */
-export const hosted = () => started
-
 /** Whether accounts are hosted. If their service can't be reached, signing in fails: there is no fallback to local accounts. */
 export const fbAuthAvailable = firebaseReady
 

@@ -85,5 +85,3 @@ export const openOrganisations = async (store: Store) => {
     },
   }
 }
-
-export type Organisations = Awaited<ReturnType<typeof openOrganisations>>

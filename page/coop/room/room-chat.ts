@@ -75,7 +75,7 @@ const toPrompt = (line: ChatLine) => {
 const ADDRESS = /(https?:\/\/(?:\([^\s()<>"]*\)|[^\s()<>"])*(?:\([^\s()<>"]*\)|[^\s()<>".,;:!?\]}']))/
 
 /** Makes links of the web addresses in a text. */
-export const withLinks = (text: string) =>
+const withLinks = (text: string) =>
   text
     .split(ADDRESS)
     .map((part, at) => (at % 2 ? html`<a href=${part} target="_blank" rel="noopener noreferrer">${part}</a>` : part))

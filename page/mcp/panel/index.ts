@@ -14,7 +14,7 @@ import { promptResult } from './prompt-result'
 import { hasResultToSend, mcpTextoParaPrompt, sendResult, sentResult } from './results'
 
 /** Opens the panel of the tool servers, from whatever screen. */
-export const openPanel = async () => (await import('./panel')).mcpAbrirModal()
+const openPanel = async () => (await import('./panel')).mcpAbrirModal()
 
 const openFromSettings = () => {
   closeAllDialogs()

@@ -33,7 +33,7 @@ const inline = (spans: Span[]) =>
   }))
 
 /** Converts a description to the document format that Jira wants. */
-export const documentOf = (markdown: string) => ({
+const documentOf = (markdown: string) => ({
   type: 'doc',
   version: 1,
   content: blocksOf(markdown).map(block => {
