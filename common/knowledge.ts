@@ -50,8 +50,8 @@ export interface KnowledgeDocument {
   /** The structured analysis and the summary, both Markdown. A large base leaves them out: ask `readAnalysis`. */
   md?: string
   resumo?: string
-  /** Whether there is a summary, even if a large base leaves it out. */
-  isLearnt: boolean
+  /** Whether there is a summary, even if a large base leaves it out. Absent from an older service. */
+  isLearnt?: boolean
   /** Whether the caller may remove it and edit its analysis. */
   canChange: boolean
 }

@@ -76,7 +76,7 @@ export const withReplacements = async (
     const key = names.has(source.name) ? await keyOf(source) : ''
     const doc = docs.find(one => one.key === key)
     // A document without a summary is analysed again, as nothing was learnt from it, but only by people who may change it.
-    if (doc && (doc.isLearnt || !doc.canChange)) unchanged.set(source, doc)
+    if (doc && ((doc.isLearnt ?? doc.resumo) || !doc.canChange)) unchanged.set(source, doc)
   }
   const unchangedDocs = new Set(unchanged.values())
   const newer = sources.filter(one => !unchanged.has(one)).map(({ name }) => name)
