@@ -30,7 +30,7 @@ const kindOf = (text: string, at: number): Step['kind'] => {
   return SIGNS.find(([, sign]) => sign.test(words))?.[0] ?? 'step'
 }
 
-const MAX_STEPS = 24
+const MAX = 24
 
 const blocks = (text: string, separator: RegExp) =>
   text
@@ -45,7 +45,7 @@ export const trackerParseSteps = (reasoning: string): Step[] => {
     (parts, separator) => (parts.length > 1 ? parts : blocks(reasoning, separator)),
     [],
   )
-  const omitted = steps.length - MAX_STEPS + 1
+  const omitted = steps.length - MAX + 1
   if (omitted > 1) steps.splice(12, omitted, t('… ({n} passos intermediários omitidos)', { n: omitted }))
   return steps.map((text, at) => ({ text, kind: kindOf(text, at) }))
 }
