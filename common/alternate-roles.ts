@@ -12,7 +12,7 @@ const partsOf = (content: Content) =>
 const joinContents = (contents: Content[]): Content =>
   contents.every(one => typeof one === 'string') ? contents.join('\n\n') : contents.flatMap(partsOf)
 
-/** Tool calls and their results have more fields, and aren't merged. */
+/** Messages with more fields than a role and a content, such as a tool's result, aren't merged into the one before. */
 const isPlain = (message: CompletionMessage) => Object.keys(message).length === 2
 
 /** Merges neighbouring messages of the same role. */

@@ -118,6 +118,7 @@ export const exportKnowledge = route('/knowledge/export', {
   docKeys: v.optional(v.pipe(v.array(DocKey), v.maxLength(10_000))),
 }).answers<{ nodes: number; edges: number; docs: number }>()
 
+/** Copies a thread's knowledge to another thread. The first one keeps it. */
 export const transferKnowledge = route('/knowledge/transfer', {
   fromThreadId: v.number(),
   toThreadId: v.number(),
@@ -158,7 +159,7 @@ export interface UploadResult {
   visao: KnowledgeGraph
   scope: 'thread' | 'project' | 'chat'
   charsTotal: number
-  /** Less than `charsTotal` if the document was too long to analyse it all. Searches find the rest all the same. */
+  /** Less than `charsTotal` if the document was too long, or a part failed. Searches find all of the text nevertheless. */
   charsAnalyzed: number
 }
 

@@ -4,7 +4,7 @@ import { type ErrorBody, route } from './route'
 
 /** A model API as people see it: its record without the key. */
 export interface ModelProvider extends Required<Omit<v.InferOutput<typeof ApiRecord>, 'apiKey'>> {
-  /** Whether it is used by people who chose no API. */
+  /** Whether it is the account's standard API: the one chosen for texts, or else the first one for chats. */
   isDefault: boolean
   /** Whether `models` is the API's own list: a model that is missing there no longer exists. */
   modelsComplete: boolean

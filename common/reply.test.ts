@@ -193,7 +193,7 @@ const cases: [vendor: string, stream: string, expected: Expected][] = [
 ]
 
 describe.each(cases)('%s', (_, stream, expected) => {
-  test.each([1, 7, 100_000])('in pieces of %i characters', size => {
+  test.each([1, 7, 100_000])('is read correctly in pieces of %i characters', size => {
     expect(read(stream, size)).toMatchObject({ isComplaint: false, ...expected })
   })
 })

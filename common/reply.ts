@@ -4,7 +4,7 @@ import { isRecord } from './record'
 import { DONE, newRecordParser } from './record-parser'
 import { newThoughtSplitter } from './thoughts'
 
-/* The only place that knows how APIs differ in their answers. */
+/* Model APIs differ in how they answer. This file turns all their answers into one form. */
 
 type Fields = Record<string, unknown>
 
@@ -216,7 +216,7 @@ const CHUNK_CHARS = 16 * 1024
 
 /** Reads a complete response. Yields after each piece, so that the caller can let other work in between. */
 export function* readResponseText(text: string, read?: (json: string) => unknown): Generator<void, CompletionResult> {
-  const replyBuilder = newCompletionBuilder(read)
-  for (let at = 0; at < text.length && !replyBuilder.add(text.slice(at, at + CHUNK_CHARS)); at += CHUNK_CHARS) yield
-  return replyBuilder.end()
+  const builder = newCompletionBuilder(read)
+  for (let at = 0; at < text.length && !builder.add(text.slice(at, at + CHUNK_CHARS)); at += CHUNK_CHARS) yield
+  return builder.end()
 }

@@ -4,7 +4,7 @@ import { type CompletionMessage, TOO_LONG } from './completions'
 import type { ModelProvider } from './models'
 import { contentText } from './reply'
 
-/* The only place that knows how APIs differ in the requests that they take. */
+/* Model APIs differ in the requests that they accept. This file adapts a request to its API, mostly after a refusal. */
 
 type Effort = 'low' | 'medium' | 'high'
 
@@ -156,7 +156,7 @@ export const newRequestFixes = (body: CompletionRequest, model: string) => {
   const applied = new Set(learntFixes.get(key))
   for (const fix of applied) fix.mend(body)
   const tried = new Set(applied)
-  let last: { way: Fix; complaint: string; before: CompletionRequest } | undefined
+  let last: { fix: Fix; complaint: string; before: CompletionRequest } | undefined
   return {
     /** Tries the next fix that fits the error; returns false if none is left. */
     mend(status: number, complaint: string) {
@@ -166,7 +166,7 @@ export const newRequestFixes = (body: CompletionRequest, model: string) => {
       if (![400, 413, 422].includes(status) && !([404, 500].includes(status) && isRefused)) return false
       // The same error again: the last fix didn't help. It is undone, and not learnt.
       if (last?.complaint === complaint) {
-        applied.delete(last.way)
+        applied.delete(last.fix)
         for (const field in body) delete body[field]
         Object.assign(body, last.before)
       }
@@ -175,7 +175,7 @@ export const newRequestFixes = (body: CompletionRequest, model: string) => {
       if (!fix) return false
       tried.add(fix)
       applied.add(fix)
-      last = { way: fix, complaint, before }
+      last = { fix, complaint, before }
       return true
     },
     /** Whether the pictures had to be left out. */

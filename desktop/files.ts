@@ -7,7 +7,7 @@ import { FILE_GONE } from '../common/coding'
 /** Folders of generated or downloaded files, which are never listed or searched: they hold by far the most files. */
 export const IGNORED_FOLDERS = ['.git', 'node_modules', 'dist', 'win-unpacked', '.vercel']
 
-/** How files are opened: otherwise, a pipe that nobody writes to would block one of Node's four threads for files. */
+/** Opens a file without waiting. Otherwise, a pipe that nobody writes to would block one of Node's four threads for files. */
 const READ_FLAGS = constants.O_RDONLY | constants.O_NONBLOCK
 
 const ERROR_MESSAGES: Record<string, string> = {

@@ -13,8 +13,8 @@ const showRunningInstance = (socketPath: string) =>
   })
 
 export interface InstanceLock {
-  /** `come` runs whenever the program is started again while this one runs. */
-  onSecondStart(come: () => void): void
+  /** `listen` runs whenever the program is started again while this one runs. */
+  onSecondStart(listen: () => void): void
   close(): void
 }
 

@@ -44,8 +44,8 @@ const start = async () => {
   }
   startWatchdog(join(import.meta.dirname, 'guard.js'))
   await splitSharedData(data, configured, env.VELMORA_DATA || 'data')
-  const home = serviceDataFolder(data, configured)
-  const window = startWindow(lock, join(home, 'browser'))
+  const serviceFolder = serviceDataFolder(data, configured)
+  const window = startWindow(lock, join(serviceFolder, 'browser'))
   const ending = new AbortController()
   const stop = async () => {
     ending.abort()
@@ -56,14 +56,14 @@ const start = async () => {
   void window.ended.then(stop)
 
   const { address, settings, cameBack } = await findService(configured, {
-    home,
+    serviceFolder,
     program: join(buildFolder, 'service/main.js'),
     ending: ending.signal,
   })
   const { account, set: setAccount } = newAccount()
-  const deviceToken = newDeviceToken(join(home, 'device-token.bin'), window.keychain, account)
+  const deviceToken = newDeviceToken(join(serviceFolder, 'device-token.bin'), window.keychain, account)
 
-  const folders = openPickedFolders(join(home, 'folders.json'))
+  const folders = openPickedFolders(join(serviceFolder, 'folders.json'))
   const host: EngineHost = {
     backendUrl: address,
     deviceToken: deviceToken.get,
@@ -88,7 +88,7 @@ const start = async () => {
     serviceCameBack: cameBack,
     setAccount: async id => setAccount(id),
   }
-  const { velmoraMcp, forEngines } = newToolServers(window, account, home)
+  const { velmoraMcp, forEngines } = newToolServers(window, account, serviceFolder)
   const velmoraCode: VelmoraCode = {
     ...newEngines({ engines: { harness: newHarness(forEngines), opencode: newOpencode(forEngines) }, account, host }),
     logErros: lerLogErros,

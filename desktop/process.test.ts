@@ -79,7 +79,7 @@ test('starting a missing program reports the error', async () => {
   expect((await startProgram('velmora-nowhere', []).ended).error?.message).toMatch(/ENOENT/)
 })
 
-test('a signal that outlives a program no longer refers to it', async () => {
+test('an abort signal that outlives its program doesn’t keep it in memory', async () => {
   const { signal } = new AbortController()
   await startProgram(process.execPath, ['-e', ''], { until: signal }).ended
   expect(getEventListeners(signal, 'abort')).toEqual([])

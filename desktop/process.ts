@@ -74,8 +74,11 @@ const endProcesses = async (find: () => number[] | Promise<number[]>) => {
   return hadAny
 }
 
-/** Finds the process groups of a program and its descendants. After its end, these can't be traced back to it any more. */
-const groupsOf = async (leader: number) => {
+/**
+ * Suspends a program, and finds the process groups of it and its descendants. After the program's end, they can't be traced back
+ * to it any more.
+ */
+const suspendAndFindGroups = async (leader: number) => {
   // While the program is suspended, it can't start anything new.
   if (!signal(-leader, 'SIGSTOP')) return []
   const groups = new Set([leader])
@@ -101,7 +104,7 @@ export const endProcessTree = async (leader: number) => {
     await new Promise(done => killer.once('error', done).once('exit', done))
     return
   }
-  const groups = await groupsOf(leader)
+  const groups = await suspendAndFindGroups(leader)
   await endProcesses(() => groups.map(group => -group).filter(id => signal(id, 0)))
 }
 

@@ -10,7 +10,7 @@ const address = 'https://velmora.exemplo.com'
 test.each([
   ['whoever only knew one service stays signed in there', { address }, false, false],
   ['a sign-in that may be for this machine’s service goes to no other', { address }, true, true],
-  ['nor does one where nobody knows which service was used', '{"addr', false, true],
+  ['a sign-in for an unknown service goes to none', '{"addr', false, true],
 ])('when the data of several services is separated, %s', async (_, kept, hasOwn, isDoubtful) => {
   const data = mkdtempSync(join(tmpdir(), 'velmora-'))
   onTestFinished(() => rmSync(data, { recursive: true }))

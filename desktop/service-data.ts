@@ -15,9 +15,10 @@ export const serviceDataFolder = (data: string, service: string | undefined) =>
   service ? join(data, 'services', sha256(new URL(service).href).slice(0, 20)) : data
 
 /**
- * Splits a data folder that all services still share. Its `service.json` names the latest service on another machine, which gets
- * a copy, so that both keep their threads. The stored sign-in may belong to either, so both lose it. But if this machine's own
- * service has never stored anything in `ownServiceData`, the other one keeps the sign-in.
+ * Splits a data folder in which an older version kept the data of all services together. Its `service.json` names the latest
+ * service on another machine. That one gets a copy, and this machine's own service keeps the original, so that both have their
+ * threads. The stored sign-in may belong to either, so both lose it. But if this machine's own service has never stored anything
+ * in `ownServiceData`, the other one keeps the sign-in.
  */
 export const splitSharedData = async (data: string, service: string | undefined, ownServiceData: string) => {
   const file = join(data, 'service.json')

@@ -36,7 +36,7 @@ export const configuredService = () => {
  */
 export const findService = async (
   configured: string | undefined,
-  { home, program, ending }: { home: string; program: string; ending: AbortSignal },
+  { serviceFolder, program, ending }: { serviceFolder: string; program: string; ending: AbortSignal },
 ): Promise<Service> => {
   if (!configured) {
     const localAddress = `http://127.0.0.1:${process.env.PORT || 7230}`
@@ -46,7 +46,7 @@ export const findService = async (
     if (!settings) throw new Error(`The service at ${address} doesn't answer.`)
     return { address, settings, cameBack: restartWhenEnded(address, program, ending) }
   }
-  const file = join(home, 'service.json')
+  const file = join(serviceFolder, 'service.json')
   const lastSettings = readJson<{ settings?: object }>(file)?.settings
   const { settings, problem } = await fetchSettings(configured, lastSettings ? 1000 : 10_000)
   if (settings) await replaceFile(file, JSON.stringify({ address: configured, settings }))

@@ -4,7 +4,7 @@ import { diffOf } from './engine/diff'
 import { withFormatOf } from './engine/edit'
 import { readStart } from './files'
 
-/** How much of a file is read, in bytes. Models get less than that. */
+/** How much of a file the page gets, in bytes: more than it passes on to a model. */
 const MAX_BYTES = 1024 * 1024
 
 /** A text's hash. It is sent back with a new text, to check that nobody has changed the file meanwhile. */

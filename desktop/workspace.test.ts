@@ -102,7 +102,7 @@ const utf16 = (text: string) => Buffer.from(text, 'utf16le')
 
 test.each([
   ['line ends of Windows', 'um\r\ndois\r\n', 'três\n', 'três\r\n'],
-  ['a mark', '\ufeffação\n', 'três\n', '\ufefftrês\n'],
+  ['a byte order mark', '\ufeffação\n', 'três\n', '\ufefftrês\n'],
   ['Latin-1', latin1('ação\r\n'), 'três…\n', Buffer.concat([latin1('três'), Buffer.of(0x85), latin1('\r\n')])],
   ['Latin-1 without room for the new text', latin1('ação\n'), 'três → 3\n', 'não cabe na codificação'],
   ['UTF-16', utf16('\ufeffação\n'), 'três → 3\n', utf16('\ufefftrês → 3\n')],

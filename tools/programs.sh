@@ -9,13 +9,14 @@ bring() { # name of the program, name of its package
   echo "Installing $2…"
   apt-get install -y -qq "$2" >/dev/null 2>&1 || echo "There is no $2 here."
 }
-# A browser, a screen for windows, git for the changes that the desktop shows, and a look at what still runs.
+# A browser, a virtual screen for its windows, git for the desktop's list of changed files, and pgrep to find programs that should
+# have ended.
 bring chromium chromium
 bring Xvfb xvfb
 bring git git
 bring pgrep procps
-# Two other engines for the newcomer's journey, a proxy, and the first browser without windows, which takes half the time. The
-# journeys do without one that the system hasn't got, and say so.
+# Two other browsers, the first one in a version without windows, which takes half the time, and a proxy. Without one of them,
+# `npm test` skips the journeys that need it, and says so.
 bring firefox-esr firefox-esr
 bring WebKitWebDriver webkit2gtk-driver
 bring chromium-headless-shell chromium-headless-shell

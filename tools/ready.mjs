@@ -43,8 +43,8 @@ const modifiedAt = path => (existsSync(path) ? statSync(path).mtimeMs : 0)
 export const install = ({ checks = false } = {}) => {
   const hasChecks = existsSync('node_modules/vitest')
   // npm writes this file at the end of an installation.
-  const isNew = modifiedAt('node_modules/.package-lock.json') >= modifiedAt('package-lock.json')
-  if (isNew && (hasChecks || !checks)) return true
+  const isUpToDate = modifiedAt('node_modules/.package-lock.json') >= modifiedAt('package-lock.json')
+  if (isUpToDate && (hasChecks || !checks)) return true
   console.log('Installing packages…')
   const omit = checks || hasChecks ? '' : '--omit=dev'
   const staging = 'dist/packages'

@@ -5,7 +5,10 @@ export const Id = v.pipe(v.string(), v.minLength(1), v.maxLength(128))
 /** The organisation that a request is about. Its own admin can leave it out. */
 export const Scope = { orgId: v.optional(Id) }
 
-/** Names the whole platform where others name their organisation. */
+/**
+ * What a SuperAdmin administers, in the query parameter `place` of each change. For an organisation's admin it is the id of their
+ * organisation.
+ */
 export const PLATFORM = 'platform'
 
 export const Email = v.pipe(

@@ -18,7 +18,7 @@ const recordEnds = (text: string, quotes = true): number[] => {
 }
 
 /** The number of columns, by the separator that occurs most often in the line. */
-const columns = (line: string) => {
+const countColumns = (line: string) => {
   const bare = line.replace(/"[^"]*"/g, '')
   return 1 + Math.max(...[';', ',', '\t', '|'].map(separator => bare.split(separator).length - 1))
 }
@@ -42,7 +42,7 @@ export const readCSV = (source: string): ReadResult => {
     }
     start = stop + 1
   }
-  const head = `[CSV — ${rows} linhas, ${columns(header)} colunas]\nCabeçalho: ${header.slice(0, MAX_TEXT)}\n\n`
+  const head = `[CSV — ${rows} linhas, ${countColumns(header)} colunas]\nCabeçalho: ${header.slice(0, MAX_TEXT)}\n\n`
   if (kept === rows) return { text: head + text.slice(0, MAX_TEXT) }
   return {
     text: `${head}${text.slice(0, end || MAX_TEXT)}\n[... ${formatNumber(rows - kept)} de ${formatNumber(rows)} linhas omitidas]`,

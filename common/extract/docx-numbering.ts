@@ -28,7 +28,7 @@ const formatNumber = (value: number, kind: string) => {
 }
 
 /** Returns a function that counts the paragraphs of lists, as Word does, and returns each one's number or dash. */
-export const listNumbers = async (pack: Package) => {
+export const newListNumbering = async (pack: Package) => {
   const lists = new Map<string, Level[]>()
   const instances = new Map<string, { list: string; restarts: Map<number, number> }>()
   let list = ''

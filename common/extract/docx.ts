@@ -1,5 +1,5 @@
 import { inOneLine, MAX_TEXT, type ReadingOptions, type ReadResult, shortened } from './document'
-import { listNumbers } from './docx-numbering'
+import { newListNumbering } from './docx-numbering'
 import { walkXml } from './xml'
 import type { Package } from './zip'
 
@@ -46,7 +46,7 @@ const paragraphStyles = async (pack: Package) => {
 
 interface Context {
   pack: Package
-  numberOf: Awaited<ReturnType<typeof listNumbers>>
+  numberOf: Awaited<ReturnType<typeof newListNumbering>>
   styles: Map<string, Style>
   /** Footnotes and endnotes by their ids, in the order in which the text refers to them. */
   notes: Map<string, string>
@@ -122,7 +122,7 @@ const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string
 export const readDOCX = async (pack: Package, { onProgress }: ReadingOptions): Promise<ReadResult> => {
   const context: Context = {
     pack,
-    numberOf: await listNumbers(pack),
+    numberOf: await newListNumbering(pack),
     styles: await paragraphStyles(pack),
     notes: new Map(),
   }

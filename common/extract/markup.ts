@@ -10,7 +10,7 @@ interface Reader extends Partial<Handler> {
 }
 
 /** An XML name without its namespace prefix, which each program chooses itself. */
-export const local = (name: string) => name.slice(name.indexOf(':') + 1)
+export const localName = (name: string) => name.slice(name.indexOf(':') + 1)
 
 /** A parser for HTML or XML that fails on documents nested too deeply. */
 export const newParser = (
@@ -21,7 +21,7 @@ export const newParser = (
   let depth = 0
   let skipped = 0
   /** Only XML has prefixes; in HTML they are a part of the name. */
-  const isSkipped = (name: string) => skip?.has(xmlMode ? local(name) : name)
+  const isSkipped = (name: string) => skip?.has(xmlMode ? localName(name) : name)
   return new Parser(
     {
       onopentagname(name) {

@@ -17,7 +17,7 @@ const read = (name: string, bytes: Uint8Array<ArrayBuffer> | string) =>
 const fixture = (name: string) => new Uint8Array(readFileSync(join(folder, name)))
 
 /** The files were made with LibreOffice, Chromium, openpyxl and pdftk. The expected text of each is beside it. */
-test.each(readdirSync(folder).filter(name => !name.endsWith('.txt')))('%s', async name => {
+test.each(readdirSync(folder).filter(name => !name.endsWith('.txt')))('reads %s, or says why it can’t', async name => {
   const { text, category, reason } = await read(name, fixture(name))
   await expect(`${category}${reason ? ` · ${reason}` : ''}\n\n${text ?? ''}\n`).toMatchFileSnapshot(
     join(folder, `${name}.txt`),
@@ -122,7 +122,7 @@ test.each<[string, string, string | Uint8Array<ArrayBuffer>, string]>([
     ),
     '=== Aba Plan ===\n\n1\n7',
   ],
-])('%s', async (_, name, bytes, text) => {
+])('reads %s', async (_, name, bytes, text) => {
   expect((await read(name, bytes)).text).toContain(text)
 })
 

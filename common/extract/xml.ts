@@ -1,5 +1,5 @@
 import { MAX_TEXT, type ReadResult } from './document'
-import { local, newParser } from './markup'
+import { localName, newParser } from './markup'
 
 type Pieces = AsyncIterable<string> | Iterable<string>
 
@@ -18,9 +18,9 @@ export const walkXml = async (pieces: Pieces, { skip, open, text, close, enough 
   const parser = newParser(
     {
       skip,
-      onopentag: (name, attributes) => open?.(local(name), attributes),
+      onopentag: (name, attributes) => open?.(localName(name), attributes),
       ontext: text,
-      onclosetag: name => close?.(local(name)),
+      onclosetag: name => close?.(localName(name)),
     },
     true,
   )

@@ -43,19 +43,19 @@ const negotiateRevision = async (connection: RpcConnection, caller: ClientOption
 
 /** A client for tool servers (MCP) that have a URL. It remembers which revision and session each one uses. */
 export const newMcpClient = (caller: ClientOptions, patience: { list: number; call: number }) => {
-  const connections = new Map<string, { transport: HttpTransport; talk: Promise<RpcConnection> }>()
+  const connections = new Map<string, { transport: HttpTransport; connection: Promise<RpcConnection> }>()
 
   const connect = (url: string, token?: string) => {
     const transport = newHttpTransport(caller.fetch, url)
     transport.token = token
-    const talk = negotiateRevision(
+    const connection = negotiateRevision(
       newRpcConnection(transport, caller, () => caller.changed?.(url)),
       caller,
       patience.list,
     )
-    const cached = { transport, talk }
+    const cached = { transport, connection }
     connections.set(url, cached)
-    talk.catch(() => connections.get(url) === cached && connections.delete(url))
+    connection.catch(() => connections.get(url) === cached && connections.delete(url))
     return cached
   }
 
@@ -67,13 +67,13 @@ export const newMcpClient = (caller: ClientOptions, patience: { list: number; ca
   ): Promise<Result> => {
     const cached = connections.get(url) ?? connect(url, token)
     cached.transport.token = token
-    const connection = await untilAborted(cached.talk, signal)
+    const connection = await untilAborted(cached.connection, signal)
     try {
       return await work(connection)
     } catch (error) {
       if (!(error instanceof McpFailure && error.details.isSessionLost)) throw error
       const next = connections.get(url)
-      return work(await untilAborted((next && next !== cached ? next : connect(url, token)).talk, signal))
+      return work(await untilAborted((next && next !== cached ? next : connect(url, token)).connection, signal))
     }
   }
 

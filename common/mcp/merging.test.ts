@@ -48,7 +48,7 @@ test.each<[string, OwnServer[], OwnServer[], OwnServer[]]>([
     [server('a', { addedAt: 1, removedAt: 2 })],
     [server('a', { addedAt: 3 })],
   ],
-])('%s', (_, here, there, both) => {
+])('merges lists of tool servers: %s', (_, here, there, both) => {
   expect(mergeServers(here, there)).toEqual(both)
 })
 
@@ -59,7 +59,7 @@ test.each<[string, Key | undefined, string | undefined, string | undefined, stri
   ['was away for long lends no key that is over', { access: 'own', until: 1 }, 'theirs', 'own', 'theirs'],
   ['is let in no more takes a newer key', { access: 'own', refused: true }, 'theirs', 'theirs', 'theirs'],
   ['is let in no more lends nothing', { access: 'own', refused: true }, undefined, 'own', undefined],
-])('a device that %s', (_, key, token, here, there) => {
+])('keys to tool servers: a device that %s', (_, key, token, here, there) => {
   const a = server('a')
   const kept = { servers: [a], keys: key ? { [a.url]: key } : {}, clients: {}, logins: {} }
   const [copy] = syncServers(kept, [{ ...a, token }])

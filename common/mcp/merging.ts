@@ -11,7 +11,7 @@ const MAX_KEY_CHARS = 16_000
 
 const lastSet = ({ addedAt = 0, removedAt = 0 }: OwnServer) => Math.max(addedAt, removedAt)
 
-/** The latest addition or removal wins. Whether a server is switched on stays as it is on this device. */
+/** The latest addition or removal wins. If it is the same on both sides, the server stays on or off as it is here. */
 const latestOf = (here: OwnServer | undefined, there: OwnServer): OwnServer =>
   here && lastSet(here) >= lastSet(there) ? here : there
 

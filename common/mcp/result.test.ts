@@ -24,6 +24,6 @@ test.each([
     '{"type":"audio","data":"(3000 bytes)","mimeType":"image/svg+xml"}',
     [],
   ],
-])('%s', (_, result, text, pictures) => {
+])('separates the pictures of a result from its text: %s', (_, result, text, pictures) => {
   expect(extractPictures(result)).toEqual({ text, pictures })
 })

@@ -10,9 +10,9 @@ test('a flood of messages from a server causes only a few answers', async () => 
       return never
     },
   }
-  let looks = 0
+  let refreshes = 0
   newRpcConnection(transport, { name: 'Velmora', version: '1' }, () => {
-    looks++
+    refreshes++
     return never
   })
   for (let id = 1; id <= 1000; id++) {
@@ -20,5 +20,5 @@ test('a flood of messages from a server causes only a few answers', async () => 
     transport.onMessage!({ id, method: 'ping' })
   }
   await new Promise(setImmediate)
-  expect([looks, sent.length]).toEqual([1, 20])
+  expect([refreshes, sent.length]).toEqual([1, 20])
 })

@@ -4,11 +4,11 @@ import type { Account } from '../account'
 import type { PickedFolders } from '../folders'
 import { type Program, startProgram } from '../process'
 
-/** How long output is collected before the page gets it, in ms, and to how many characters it is cut if that is too much. */
+/** How long output is collected before the page gets it, in ms, and how many characters are left of it if it is too long. */
 const [SEND_EVERY_MS, MAX_CHUNK_CHARS] = [50, 64 * 1024]
 /** How many characters of output are kept for a page that is reloaded, and how many each piece counts in addition. */
 const [MAX_KEPT_CHARS, PIECE_OVERHEAD_CHARS] = [400_000, 100]
-/** How many characters the page can process in a millisecond. Faster output would keep arriving long after its end. */
+/** How many characters the page can process in a millisecond. Faster output would keep arriving long after the command's end. */
 const PAGE_CHARS_PER_MS = 400
 
 /** Collects output, and passes it on at intervals. If there is too much, only the latest part is passed on. */

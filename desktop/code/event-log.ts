@@ -5,7 +5,7 @@ const MAX_KEPT_CHARS = 16 * 1024 * 1024
 
 /** Keeps the events of the engines, numbered by session, so that a page can ask for those that it has missed. */
 export const newEventLog = () => {
-  /** How many events each session has had. Never reset, since the page ignores numbers that it already knows. */
+  /** How many events each session has had, without deltas. Never reset, since the page ignores numbers that it already knows. */
   const counts = new Map<string, number>()
   let entries: { id: string; n: number; text: string }[] = []
   let length = 0

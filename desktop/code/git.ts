@@ -34,10 +34,10 @@ const gitOutput = async (cwd: string, args: string[], settings = {}) => {
     },
   })
   const { error, signal } = await ended
-  return error ? null : { said: output.slice(0, MAX_OUTPUT), isWhole: !signal && output.length <= MAX_OUTPUT }
+  return error ? null : { text: output.slice(0, MAX_OUTPUT), isWhole: !signal && output.length <= MAX_OUTPUT }
 }
 
-const run = async (...args: Parameters<typeof gitOutput>) => (await gitOutput(...args))?.said ?? null
+const run = async (...args: Parameters<typeof gitOutput>) => (await gitOutput(...args))?.text ?? null
 
 /** Splits output in which each part ends with a zero byte, since paths may contain any other one. */
 const splitAtZeros = (text: string) => text.split('\0').slice(0, -1)
@@ -50,7 +50,7 @@ const environmentWithoutFilters = async (cwd: string) => {
   const args = ['config', '--show-scope', '--name-only', '-z', '--get-regexp', '^(filter|lfs\\.extension)\\.']
   const found = await gitOutput(cwd, args)
   if (!found?.isWhole) return null
-  const fields = splitAtZeros(found.said)
+  const fields = splitAtZeros(found.text)
   const names = new Set<string>()
   for (let at = 0; at < fields.length; at += 2) {
     if (!/^(local|worktree)$/.test(fields[at])) continue
@@ -62,7 +62,7 @@ const environmentWithoutFilters = async (cwd: string) => {
     [`${name}.process`, ''],
     [`${name}.required`, 'false'],
   ])
-  // Set by variables, since the option `-c` ends a name at its first "=", and the repository may have chosen one with it.
+  // Set by variables, since the option `-c` ends a setting's name at its first "=", and a filter's name may contain one.
   const firstIndex = Number(process.env.GIT_CONFIG_COUNT) || 0
   const variables = overrides.flatMap(([name, value], at) => [
     [`GIT_CONFIG_KEY_${firstIndex + at}`, name],

@@ -114,7 +114,7 @@ const checkConversation = (messages: Record<string, unknown>[]) => {
 
 api.answer = request => {
   checkConversation(request.body.messages)
-  // Requests that the engine makes by itself, such as for a title, would count as messages of the person.
+  // Requests that the engine makes by itself, such as for a title, would use up the person's daily messages.
   if (!request.body.tools) problems.push(`asked by itself: ${request.question}`)
   return (script.shift() ?? says('Pronto.'))(request)
 }
@@ -307,7 +307,7 @@ describe.each(kinds)('$name', kind => {
     await setAccess('workspace')
   })
 
-  test.runIf(process.platform === 'linux')('a background process that left the group ends, too', async () => {
+  test.runIf(process.platform === 'linux')('a background process that left the process group ends, too', async () => {
     await setAccess('full')
     script = [calls(run('setsid sh -c "echo \\$\\$ > longe; exec sleep 60" > /dev/null 2>&1 & sleep 0.5; echo foi'))]
     await prompt('Rode')
@@ -340,7 +340,7 @@ describe.each(kinds)('$name', kind => {
     await next('session.idle')
     expect([existsSync(join(folder, 'lido.txt')), existsSync(join(folder, 'rodado.txt'))]).toEqual([false, false])
 
-    // The open question can't be answered with yes any more.
+    // A question that is open when the access becomes read-only can't be answered with yes any more.
     await setAccess('workspace')
     script = [calls(write(join(folder, 'tarde.txt'), 'x'))]
     await prompt('Escreva')
@@ -647,7 +647,7 @@ describe.each(kinds)('$name', kind => {
     ['a filter', 'Meta', 'content_filter', /filtro da API/],
     ['nothing to say', '', 'stop', /não respondeu nada/],
     ['no end', 'Mais. ', 'length', /chegou ao tamanho máximo/],
-  ])('the person reads why a model stopped early: %s', async (_, text, reason, why) => {
+  ])('the person reads why a model with %s stopped early', async (_, text, reason, why) => {
     script = Array(5).fill((request: ScriptedRequest) => {
       if (text) request.say(text)
       request.end(reason)

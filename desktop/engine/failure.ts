@@ -24,12 +24,12 @@ export const READ_ONLY_ACCESS = {
   words: { text: 'O agente só pode ler agora.' },
 }
 
-export const FILE_GONE = { text: 'Não existe nesta pasta.' }
+export const FILE_NOT_FOUND = { text: 'Não existe nesta pasta.' }
 
 /** Why a tool failed. For a missing file, people don't read the system's error. */
 export const reasonOf = ({ code, message, words }: NodeJS.ErrnoException & EngineError) => ({
   message,
-  words: code === 'ENOENT' ? FILE_GONE : words,
+  words: code === 'ENOENT' ? FILE_NOT_FOUND : words,
 })
 
 const EMPTY = { text: 'O modelo não respondeu nada. Peça de novo ou escolha outro modelo.' }

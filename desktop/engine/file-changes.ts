@@ -73,7 +73,10 @@ const staleFileError = (filePath: string) =>
     `${filePath} já existe e não é como você o leu, ou você não o leu inteiro. Nada foi feito. Leia-o de novo e refaça a mudança a partir do que ele diz agora; num arquivo longo, troque só o trecho.`,
   )
 
-/** Works out an agent's changes. Throws if a file isn't as the agent has last read it. */
+/**
+ * Works out an agent's changes. Throws if one replaces or deletes a file that isn't as the agent has last read it. Edits of such
+ * a file are allowed, since they quote the text that they replace.
+ */
 export const changesOf = async (project: string, knownFiles: KnownFiles, plan: Plan) => {
   const changes = await plan(project)
   for (const { filePath, before, after, isWhole } of changes) {

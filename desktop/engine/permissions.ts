@@ -21,7 +21,7 @@ export type PermissionCard = { words: TranslatableText; target: string; always?:
 export interface Step extends Pick<EnginePermissionRequest, 'action' | 'pattern' | 'source'> {
   /** True if the person is asked even after they said "always". */
   asksAnyway?: boolean
-  ask(): PermissionCard | Promise<PermissionCard>
+  newCard(): PermissionCard | Promise<PermissionCard>
 }
 
 /** The context in which the person is asked something. */
@@ -82,10 +82,10 @@ export const revokeAllowed = (session: Session) => {
  */
 export const isAllowed = async (step: Step, context: TurnContext, shown?: PermissionCard): Promise<boolean> => {
   const { session, settings } = context
-  const { asksAnyway, ask, ...fields } = step
+  const { asksAnyway, newCard, ...fields } = step
   const isAlwaysAllowed = session.allowed.has(step.pattern)
   if (settings.acesso === 'full' || (isAlwaysAllowed && !asksAnyway)) return true
-  const card = await ask()
+  const card = await newCard()
   if (isDeepStrictEqual(card, shown)) return true
   const { words, target, always, ...details } = card
   const data = {

@@ -25,7 +25,7 @@ export const relativePathIn = (project: string, absolutePath: string) =>
 export const isInGitFolder = (project: string, path: string) =>
   relativePathIn(project, absolutePathIn(project, path)).toLowerCase().split('/').includes('.git')
 
-/** Whether a link leads to a folder in the same project. Other links can't be opened. */
+/** Whether a link leads to a folder in the same project. Other folders can't be opened, and are listed as files. */
 const isLinkedFolder = async (project: string, link: string) => {
   try {
     return (await stat(absolutePathIn(project, link))).isDirectory()

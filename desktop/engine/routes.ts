@@ -19,7 +19,7 @@ export type RouteHandlers = {
 const routePattern = (name: string) =>
   new RegExp(`^${name.replace(/\{(\w+)\}/g, (_, part) => (part === 'path' ? '(?<path>.*)' : `(?<${part}>[^/]+)`))}$`)
 
-/** Calls the handler for a request. Returns undefined if there is none. */
+/** Creates a function that calls the handler for a request, or returns undefined if there is none. */
 export const newRouter = (handlers: RouteHandlers) => {
   const routes = Object.entries(handlers).map(([name, answer]) => ({ pattern: routePattern(name), answer }))
   return (metodo: string | undefined, rota: string, corpo: unknown) => {

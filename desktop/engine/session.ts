@@ -6,7 +6,7 @@ export interface Session {
   dir: string
   modelo: string
   turno: number
-  /** The messages of the person and the agent, by the ids of their parts. */
+  /** The prompts by the numbers of their turns, and the texts and calls of the agent by their ids. */
   messages: Map<string, EngineMessage>
   /** What the person has answered with "always", in words for people, by the patterns of the steps. */
   allowed: Map<string, AlwaysPermission>

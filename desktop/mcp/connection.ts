@@ -20,8 +20,8 @@ const DOWNLOAD_TIMEOUT_MS = 120_000
 
 /** A connected tool server. */
 export interface Connection {
-  /** Lists the server's tools. If the server wants a sign-in, its page opens, unless `mayLead` is false. */
-  list(mayLead?: boolean): Promise<McpTool[]>
+  /** Lists the server's tools. If the server wants a sign-in, its page opens, unless `maySignIn` is false. */
+  list(maySignIn?: boolean): Promise<McpTool[]>
   call(tool: CalledTool, args: Record<string, unknown>, signal?: AbortSignal): Promise<string>
 }
 
@@ -49,7 +49,7 @@ export const checkSafeAddress = (url: string) => {
 
 interface AddressOptions {
   client: ReturnType<typeof newMcpClient>
-  keeper: McpStore
+  store: McpStore
   openInBrowser(address: string): void
   /** Aborts everything that still waits for the server or the person. */
   signal: AbortSignal
@@ -64,20 +64,20 @@ const MINUTE = 60_000
 
 /** Connects to a server at an address, with the account's key. If it wants a sign-in, the page for that opens. */
 export const connectAddress = (url: string, options: AddressOptions): Connection => {
-  const { client, keeper, openInBrowser, setWaitsForLogin, signal } = options
+  const { client, store, openInBrowser, setWaitsForLogin, signal } = options
   const withServer = <Result>(work: (server: Server) => Promise<Result>) =>
-    isSafeAddress(url) ? withKey(keeper, url, NO_SYNC, work) : work({ url })
+    isSafeAddress(url) ? withKey(store, url, NO_SYNC, work) : work({ url })
 
-  const orSignIn = async <Result>(work: (server: Server) => Promise<Result>, mayLead = true) => {
+  const orSignIn = async <Result>(work: (server: Server) => Promise<Result>, maySignIn = true) => {
     try {
       return await withServer(work)
     } catch (error) {
       if (!(error instanceof McpFailure) || error.reason !== 'login') throw error
       checkSafeAddress(url)
-      if (!mayLead) throw error
+      if (!maySignIn) throw error
       setWaitsForLogin(true)
       const { challenge } = error.details
-      await signIn(keeper, openInBrowser, { url, challenge, signal })
+      await signIn(store, openInBrowser, { url, challenge, signal })
       setWaitsForLogin(false)
       return withServer(work)
     }
@@ -97,8 +97,8 @@ export const connectAddress = (url: string, options: AddressOptions): Connection
   }
 
   return {
-    async list(mayLead) {
-      const tools = await orSignIn(client.tools, mayLead)
+    async list(maySignIn) {
+      const tools = await orSignIn(client.tools, maySignIn)
       if (!isListening) void listen()
       isListening = true
       return tools

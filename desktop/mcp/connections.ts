@@ -20,7 +20,7 @@ interface Runtime {
 interface Options {
   /** Creates the working directory of a server that is a program. */
   folderFor(nome: string): string
-  keeper: McpStore
+  store: McpStore
   openInBrowser(address: string): void
   /** Asks the person if the server may only start with their consent. After a no, the server is disconnected. */
   askConsent(nome: string, entry: ServerEntry): Promise<void>
@@ -49,7 +49,7 @@ const readableError = (error: unknown) =>
 const STOPPED = { status: 'parado' as const, erro: null, precisaAuth: false, tools: [] }
 
 /** Connects servers, and keeps the state of each by its name. */
-export const newConnections = ({ folderFor, keeper, openInBrowser, askConsent, onChange }: Options) => {
+export const newConnections = ({ folderFor, store, openInBrowser, askConsent, onChange }: Options) => {
   const runtimes = new Map<string, Runtime>()
 
   const set = (runtime: Runtime, fields: Partial<Runtime>) => {
@@ -74,7 +74,7 @@ export const newConnections = ({ folderFor, keeper, openInBrowser, askConsent, o
     if (url) {
       const setWaiting = (forLogin: boolean) =>
         set(runtime, { precisaAuth: forLogin, erro: forLogin ? 'Faça o login na janela do navegador.' : null })
-      return connectAddress(url, { client, keeper, openInBrowser, signal, setWaitsForLogin: setWaiting })
+      return connectAddress(url, { client, store, openInBrowser, signal, setWaitsForLogin: setWaiting })
     }
     return connectProgram(
       {
@@ -124,12 +124,12 @@ export const newConnections = ({ folderFor, keeper, openInBrowser, askConsent, o
         stop.signal.throwIfAborted()
         runtime.connection = await connectionOf(nome, runtime)
         // Unrequested, no sign-in opens if the key is from another device, which may renew it, or if the last one was given up.
-        const isLent = await keeper.keep(({ keys }) => !!keys[entry.url ?? '']?.isLent)
+        const isLent = await store.keep(({ keys }) => !!keys[entry.url ?? '']?.isLent)
         const tools = await runtime.connection.list(isRequested || !(isLent || previous?.precisaAuth))
         stop.signal.throwIfAborted()
         set(runtime, { status: 'online', tools })
       } catch (error) {
-        // The server was switched off or connected again meanwhile. The state is that of the new attempt.
+        // The server was switched off or connected again meanwhile, and the list already shows that.
         if (stop.signal.aborted) throw new Error('desconectado')
         stop.abort()
         const precisaAuth = runtime.precisaAuth || (error instanceof McpFailure && error.reason === 'login')

@@ -12,16 +12,16 @@ const parseRecord = <Value>(text: string | null) => {
 
 /**
  * Opens a file with a record, encrypted with the system's keychain. Without one, the record is stored as plain text that only its
- * owner can read, or with `onlySealed` not at all. `isWhole` returns false if the next write would lose a part of the record.
+ * owner can read, or with `onlyEncrypted` not at all. `isWhole` returns false if the next write would lose a part of the record.
  */
 export const openEncryptedFile = async <Value extends object>(
   file: string,
   keychain: Keychain,
   {
-    nothing,
+    empty,
     isWhole = () => true,
-    onlySealed = false,
-  }: { nothing: Value; isWhole?(value: Value): boolean; onlySealed?: boolean },
+    onlyEncrypted = false,
+  }: { empty: Value; isWhole?(value: Value): boolean; onlyEncrypted?: boolean },
 ) => {
   const bytes = await readFile(file).catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'ENOENT') return null
@@ -38,7 +38,7 @@ export const openEncryptedFile = async <Value extends object>(
     const encrypted = await keychain.encrypt(text)
     // The keychain was locked at the start, so the file may be fine. It isn't replaced, and the next start can read it.
     const isLocked = isBroken && !found && (encrypted ? !!(await decryptRecord()) : !/^{\s*["}]/.test(`${bytes}`))
-    if (onlySealed && (!encrypted || isLocked)) return
+    if (onlyEncrypted && (!encrypted || isLocked)) return
     if (isLocked) throw new Error('O chaveiro deste computador está bloqueado. Desbloqueie-o e abra o Velmora de novo.')
     await mkdir(dirname(file), { recursive: true, mode: 0o700 })
     if (isBroken) await rename(file, `${file}.${Date.now()}`)
@@ -49,7 +49,7 @@ export const openEncryptedFile = async <Value extends object>(
 
   return {
     /** The record as it was read at the start. */
-    value: found ?? nothing,
+    value: found ?? empty,
     /** Replaces the whole record. A crash while writing doesn't damage the old file. */
     save: (value: Value) => queue(() => write(value)),
   }

@@ -73,8 +73,8 @@ export const startComputer = (data = mkdtempSync(join(home, 'data-')), keys = ke
     set(null)
     return stopPrograms()
   })
-  const stands = async (nome: string) => (await velmoraMcp.list()).find(one => one.nome === nome)!
+  const summaryOf = async (nome: string) => (await velmoraMcp.list()).find(one => one.nome === nome)!
   const becomes = (nome: string, status: McpServerSummary['status']) =>
-    vi.waitFor(async () => expect((await stands(nome)).status).toBe(status), 15_000)
-  return Object.assign(computer, velmoraMcp, { forEngines, stands, becomes })
+    vi.waitFor(async () => expect((await summaryOf(nome)).status).toBe(status), 15_000)
+  return Object.assign(computer, velmoraMcp, { forEngines, summaryOf, becomes })
 }

@@ -10,13 +10,13 @@ import { openEncryptedFile } from './encrypted-file'
  */
 export const openKeyRing = async (folder: string, keychain: Keychain) => {
   const file = await openEncryptedFile(join(folder, 'mcp-oauth.json'), keychain, {
-    nothing: emptyMcpData(),
-    onlySealed: true,
+    empty: emptyMcpData(),
+    onlyEncrypted: true,
   })
   const data: McpData = { ...emptyMcpData(), ...file.value }
   const queues = new Map<string, ReturnType<typeof newQueue>>()
 
-  const keeper: McpStore = {
+  const store: McpStore = {
     fetch,
     async keep(work) {
       const before = JSON.stringify(data)
@@ -33,13 +33,13 @@ export const openKeyRing = async (folder: string, keychain: Keychain) => {
   }
 
   return {
-    keeper,
+    store,
     keyTo: (url: string): string | undefined => data.keys[url]?.access,
     /** Stores a key that the person has entered on this machine. */
-    put: (url: string, access: string) => keeper.keep(({ keys }) => void (keys[url] = { access })),
+    putKey: (url: string, access: string) => store.keep(({ keys }) => void (keys[url] = { access })),
     /** Stores a key from another device, unless this one has a key of its own that the server accepts. */
-    borrow: (url: string, access: string) =>
-      keeper.keep(({ keys }) => {
+    borrowKey: (url: string, access: string) =>
+      store.keep(({ keys }) => {
         const existing = keys[url]
         if (existing?.access !== access && (!existing || existing.isLent || existing.refused))
           keys[url] = { access, isLent: true }

@@ -78,13 +78,13 @@ const queueSignIn = newQueue()
 
 /** Has the person sign in to a server in their own browser, to one server at a time. `challenge` is a header of its refusal. */
 export const signIn = (
-  keeper: McpStore,
+  store: McpStore,
   openInBrowser: (address: string) => void,
   { url, challenge, signal }: { url: string; challenge?: string; signal: AbortSignal },
 ) =>
   queueSignIn(async () => {
     signal.throwIfAborted()
-    const { state, address } = await beginLogin(keeper, REDIRECT, url, challenge)
-    const finish = (answer: URLSearchParams) => completeLogin(keeper, answer)
+    const { state, address } = await beginLogin(store, REDIRECT, url, challenge)
+    const finish = (answer: URLSearchParams) => completeLogin(store, answer)
     await awaitRedirect(state, () => openInBrowser(address), finish, signal)
   })

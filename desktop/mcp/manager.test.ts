@@ -49,7 +49,7 @@ test('each server has a working directory of its own, also after a restart', asy
 })
 
 test('a server that prints rubbish, sends 10 MB or crashes does no harm', async () => {
-  const { add, call, cancel, toggle, stands, becomes } = startComputer()
+  const { add, call, cancel, toggle, summaryOf, becomes } = startComputer()
   const rubbish = `process.stdout.write('Bem-vindo!\\nnull\\n[1]\\n{"a"\\n\\n{}\\n' + 'x'.repeat(13e6) + '\\n')`
   const calls = `
     if (params.arguments.muda) {
@@ -61,7 +61,7 @@ test('a server that prints rubbish, sends 10 MB or crashes does no harm', async 
   await add('torto', scriptedServer(calls, rubbish))
   expect(await call('torto', 'fazer', {})).toHaveLength(5e6)
   await call('torto', 'fazer', { muda: true })
-  await vi.waitFor(async () => expect((await stands('torto')).tools).toHaveLength(2))
+  await vi.waitFor(async () => expect((await summaryOf('torto')).tools).toHaveLength(2))
   const waiting = call('torto', 'fazer', { espera: true }, 'a')
   await cancel('a')
   await expect(waiting).rejects.toThrow()
@@ -69,7 +69,7 @@ test('a server that prints rubbish, sends 10 MB or crashes does no harm', async 
   await expect(call('torto', 'fazer', { morre: true })).rejects.toThrow('servidor encerrou')
   await expect(lost).rejects.toThrow('servidor encerrou')
   await becomes('torto', 'parado')
-  expect((await stands('torto')).erro).toBe('Sem memória\n')
+  expect((await summaryOf('torto')).erro).toBe('Sem memória\n')
   await toggle('torto', true)
   await becomes('torto', 'online')
 })
@@ -102,9 +102,9 @@ test.concurrent.each([
 ])(
   'the list shows why a server doesn’t start whose program %s',
   async (_, config, failure, erro) => {
-    const { add, stands } = startComputer()
+    const { add, summaryOf } = startComputer()
     await expect(add('x', config)).rejects.toThrow(failure)
-    expect(await stands('x')).toMatchObject({ status: 'erro', enabled: true, erro: expect.stringMatching(erro) })
+    expect(await summaryOf('x')).toMatchObject({ status: 'erro', enabled: true, erro: expect.stringMatching(erro) })
   },
   60_000,
 )
@@ -187,7 +187,7 @@ const distributed = (fields: object) => ({
 
 test('an organisation’s server only runs after a yes, and the person’s own returns when it is removed', async () => {
   const computer = startComputer()
-  const { add, syncOrg, stands, becomes, toggle, remove, questions, forEngines } = computer
+  const { add, syncOrg, summaryOf, becomes, toggle, remove, questions, forEngines } = computer
   await add('a', scriptedServer('', 'process.title = "dela"'))
   const { args } = scriptedServer('')
   computer.answer = false
@@ -196,7 +196,9 @@ test('an organisation’s server only runs after a yes, and the person’s own r
   expect(forEngines.paraOpencode().mcp).toEqual({})
   await toggle('a', false)
   await toggle('a', true)
-  await vi.waitFor(async () => expect(await stands('a')).toMatchObject({ enabled: false, status: 'parado', org: true }))
+  await vi.waitFor(async () =>
+    expect(await summaryOf('a')).toMatchObject({ enabled: false, status: 'parado', org: true }),
+  )
   const sayYes = yesLater(computer)
   // Switching the server while the question is open doesn't ask again.
   for (const on of [true, false, true]) await toggle('a', on)
@@ -213,17 +215,17 @@ test('an organisation’s server only runs after a yes, and the person’s own r
   await expect(remove('a')).rejects.toThrow('não é removível')
 
   await syncOrg([])
-  expect(await stands('a')).toMatchObject({
+  expect(await summaryOf('a')).toMatchObject({
     org: false,
     args: expect.arrayContaining([expect.stringContaining('dela')]),
   })
 })
 
 test('an organisation’s server has a new id after it was removed and added again', async () => {
-  const { syncOrg, stands } = startComputer()
+  const { syncOrg, summaryOf } = startComputer()
   const idOf = async (fields: object) => {
     await syncOrg([distributed({ url: 'https://127.0.0.1:1/mcp', ...fields })])
-    return (await stands('a'))!.id
+    return (await summaryOf('a'))!.id
   }
   const before = await idOf({})
   expect(await idOf({ descricao: 'Notas' })).toBe(before)
@@ -238,14 +240,14 @@ test('a cloud server that is still connecting stays listed until the account’s
     hangUp = () => socket.destroy()
   }).listen(0, '127.0.0.1')
   await vi.waitUntil(() => silent.address())
-  const { add, stands, setNuvem, list, signIn } = startComputer()
+  const { add, summaryOf, setNuvem, list, signIn } = startComputer()
   const url = `https://127.0.0.1:${(silent.address() as AddressInfo).port}/mcp`
   const former = { nome: 'a', url: 'https://127.0.0.1:1/mcp' }
   await setNuvem([former])
   const adding = add('a', { url })
-  await vi.waitFor(async () => expect(await stands('a')).toMatchObject({ url, status: 'conectando' }))
+  await vi.waitFor(async () => expect(await summaryOf('a')).toMatchObject({ url, status: 'conectando' }))
   for (const lista of [[former], []]) await setNuvem(lista)
-  expect(await stands('a')).toMatchObject({ url, status: 'conectando' })
+  expect(await summaryOf('a')).toMatchObject({ url, status: 'conectando' })
   void setNuvem([{ nome: 'a', url }])
   await setNuvem([])
   expect(await list()).toEqual([])
@@ -316,31 +318,35 @@ test('if a server offers no sign-in for programs, the person can paste a key', a
   }).listen(0, '127.0.0.1')
   atTheEnd(() => server.close())
   await vi.waitUntil(() => server.address())
-  const { add, login, stands, opened } = startComputer()
+  const { add, login, summaryOf, opened } = startComputer()
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`
   await expect(add('a', { url })).rejects.toThrow('OAuth')
-  expect(await stands('a')).toMatchObject({ status: 'erro', precisaAuth: true, erro: expect.stringContaining('OAuth') })
+  expect(await summaryOf('a')).toMatchObject({
+    status: 'erro',
+    precisaAuth: true,
+    erro: expect.stringContaining('OAuth'),
+  })
   expect(opened).toEqual([])
   expect(await login('a', 'chave')).toMatchObject({ status: 'online', precisaAuth: false })
 
   // The same server, at an address that isn't safe for keys.
   const unsafe = { url: url.replace('127.0.0.1', '0.0.0.0') }
   await expect(add('b', { ...unsafe, token: 'chave' })).rejects.toThrow('https')
-  expect(await stands('b')).toBeUndefined()
+  expect(await summaryOf('b')).toBeUndefined()
   await expect(add('b', unsafe)).rejects.toThrow('https')
-  expect(await stands('b')).toMatchObject({ precisaAuth: false, erro: expect.stringContaining('https') })
+  expect(await summaryOf('b')).toMatchObject({ precisaAuth: false, erro: expect.stringContaining('https') })
 })
 
 test('two servers get their sign-ins one after the other, and again when their keys can’t be renewed', async () => {
   const [one, two] = await Promise.all([startToolServer({ login: true }), startToolServer({ login: true })])
-  const { add, call, stands, opened, data, signIn, forEngines } = startComputer()
+  const { add, call, summaryOf, opened, data, signIn, forEngines } = startComputer()
   await Promise.all([add('um', { url: one.url }), add('dois', { url: two.url })])
   expect(opened).toHaveLength(2)
   expect(await call('um', 'somar', { a: 1, b: 2 })).toBe('3')
   one.tools.dobrar = { description: 'Dobra.', run: () => [] }
   await vi.waitFor(async () => {
     await one.announceTools()
-    expect((await stands('um')).tools.map(({ nome }) => nome)).toEqual(['somar', 'dobrar'])
+    expect((await summaryOf('um')).tools.map(({ nome }) => nome)).toEqual(['somar', 'dobrar'])
   })
   one.login.keys.clear()
   expect(await call('um', 'somar', { a: 2, b: 2 })).toBe('4')

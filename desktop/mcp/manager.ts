@@ -39,11 +39,11 @@ const isCloud = (url = '') => /^https:\/\//i.test(url)
 /** The tool servers of one account on this machine, from its sign-in to its sign-out. */
 export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, abrirNavegador }: Options) => {
   const file = await openEncryptedFile(join(folder, 'mcp-servers.json'), keychain, {
-    nothing: { servers: {} as Record<string, ServerEntry> },
+    empty: { servers: {} as Record<string, ServerEntry> },
     isWhole: ({ servers }) => isRecord(servers) && Object.values(servers).every(isEntry),
   })
-  const { keeper, keyTo, put, borrow } = await openKeyRing(folder, keychain)
-  /** This machine's own list: programs, and addresses that no other device reaches. */
+  const { store, keyTo, putKey, borrowKey } = await openKeyRing(folder, keychain)
+  /** This machine's own list: programs, addresses without https, and all servers that the organisation distributes. */
   let entries: ServerEntries = new Map(Object.entries(file.value.servers ?? {}).filter(([, entry]) => isEntry(entry)))
   /** The account's list, which the page hands over as a whole. `entries` takes precedence for a name in both. */
   let nuvem: ServerEntries = new Map()
@@ -65,7 +65,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
     (await confirmar(nome, entry, signal)) && !signal.aborted
 
   const askAbout = async (nome: string, entry: ServerEntry) => {
-    /** The entry, unless the organisation has changed or removed it while the question was open. */
+    /** The entry, unless the organisation has changed or removed it meanwhile. */
     const unchanged = () => {
       const entryNow = entries.get(nome)
       return entryNow?.org && programHash(entryNow) === programHash(entry) ? entryNow : undefined
@@ -98,7 +98,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
 
   const running = newConnections({
     folderFor,
-    keeper,
+    store,
     openInBrowser: abrirNavegador,
     askConsent: requireApproval,
     onChange: aoMudar,
@@ -159,7 +159,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
       const token = url && config.token?.trim()
       if (token) checkSafeAddress(url)
       if (!(await askApproval(nome, entry))) throw new Error('instalação cancelada')
-      if (token) await put(url, token)
+      if (token) await putKey(url, token)
       running.forget(nome)
       // The page adds the server to the account's list, and hands that over again.
       if (isCloud(entry.url)) {
@@ -196,7 +196,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
     async entrar(nome: string, token?: string) {
       const { url } = configOf(nome)
       if (url) checkSafeAddress(url)
-      if (url && token) await put(url, token)
+      if (url && token) await putKey(url, token)
       running.desconectar(nome)
       return conectar(nome, true)
     },
@@ -224,7 +224,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
         if (!entry || entry.url === nuvem.get(nome)?.url) pendingNames.delete(nome)
         else nuvem.set(nome, entry)
       }
-      for (const { url, token } of usable) if (token) await borrow(url.trim(), token)
+      for (const { url, token } of usable) if (token) await borrowKey(url.trim(), token)
       const isCloudOnly = (nome: string) => !entries.has(nome)
       for (const [nome, { url }] of before) if (isCloudOnly(nome) && nuvem.get(nome)?.url !== url) running.forget(nome)
       const pending = [...nuvem].map(async ([nome, { enabled }]) => {

@@ -48,12 +48,12 @@ const openInBrowser = (address: string) => {
 export const startWindow = (lock: InstanceLock, profile: string): ProgramWindow => {
   if (!hasScreen()) throw new Error('There is no screen for its window: neither DISPLAY nor WAYLAND_DISPLAY is set.')
   const starting = startAnyBrowser(profile)
-  // If the browser can't be started, `open` rejects.
   let running: Browser | undefined
   const browserEnd = starting.then(browser => {
     running = browser
     return browser.ended
   })
+  // If the browser can't be started, `open` rejects.
   const ended = new Promise<void>(done => browserEnd.then(done, () => {}))
   void ended.then(lock.close)
   const downloads = newEvent<[string]>()

@@ -5,7 +5,7 @@ export interface Keychain {
   /** Encrypts a text. Null if the keychain is missing or locked. */
   encrypt(text: string): Promise<Buffer | null>
   /** Decrypts a text. Null if the keychain is missing or locked, or if it didn't encrypt this. */
-  decrypt(sealed: Buffer): Promise<string | null>
+  decrypt(encrypted: Buffer): Promise<string | null>
 }
 
 const CIPHER = 'aes-256-gcm'

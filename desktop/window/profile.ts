@@ -23,7 +23,7 @@ const isInUse = (profile: string) => {
   }
 }
 
-/** How long to wait for such a browser to end, in ms. */
+/** How long to wait for a browser that still uses the profile, in ms. */
 const EXIT_TIMEOUT_MS = 5000
 
 /** A visible folder for a profile in a hidden one, where some browsers can't write. False if the profile's isn't hidden. */

@@ -32,8 +32,8 @@ test.each<[string, Partial<AccessLayers>, { busca: boolean; messages: number | n
   ['the organisation’s yes opens nothing', { own: off, ceiling: on }, { busca: false, messages: null }],
   ['the person’s quota goes before the role’s', { own: messages(9), role: messages(3) }, { busca: true, messages: 9 }],
   ['the ceiling is lower', { own: messages(90), ceiling: messages(50) }, { busca: true, messages: 50 }],
-  ['without end under a ceiling', { own: messages(0), ceiling: messages(50) }, { busca: true, messages: 50 }],
-  ['a ceiling without end', { own: messages(9), ceiling: messages(0) }, { busca: true, messages: 9 }],
+  ['unlimited under a ceiling', { own: messages(0), ceiling: messages(50) }, { busca: true, messages: 50 }],
+  ['an unlimited ceiling', { own: messages(9), ceiling: messages(0) }, { busca: true, messages: 9 }],
 ])('what somebody may use: %s', (_, layers, expected) => {
   const { features, quota, mayUse } = effectiveRights({ ...open, ...layers })
   const { dailyMessages } = quota('a')
@@ -79,7 +79,7 @@ test('200 streams at once are counted one by one, with the tokens that the API r
   }
 })
 
-test('the last message of a day goes to one of two windows, and an answer that failed costs nothing', async () => {
+test('simultaneous requests get no more messages than the day has left, and a failed answer costs nothing', async () => {
   const person = await newPerson()
   await access.setPersonal(person.uid, { grants: { nossa: { ...full, dailyMessages: 3 } } })
   api.answer = asked => asked.refuse(503, {})

@@ -34,8 +34,8 @@ export const USAGE_OWNER_SQL = `cast(replace(uid, '${SHARED_USAGE_PREFIX}', '') 
 export const dayOf = (time: number) => Math.floor(time / 86_400_000)
 
 /**
- * SQL for `DailyCounts`. Steps and asides are divided by the prompts to the same API, so that a thousand prompts to a model of one's
- * own make none free elsewhere. The 1 is for a prompt from the day before, whose title may still be on its way.
+ * SQL for `DailyCounts`. Steps and asides are divided by the prompts to the same API, so that a thousand prompts to a model of
+ * one's own make none free elsewhere. The 1 is for a prompt from the day before, whose title may still be on its way.
  */
 const TODAY_SQL = `select coalesce(sum(messages), 0) as "all",
   coalesce(sum(iif(api = ?3, steps / (messages + 1), 0)), 0) as steps,

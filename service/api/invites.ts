@@ -27,7 +27,7 @@ const worksOnce = ({ email, role }: Invite) => !!email || role === 'orgadmin'
 const invalid = () => new Refusal(403, 'Código de convite inválido. Peça um convite ao administrador.')
 
 export const addInvites = async (backend: Backend) => {
-  // The list of codes for administrators. Whether a code works is decided by the live database.
+  // The list of codes that administrators see. Whether a code works is decided by the live database.
   await backend.store.makeTables(
     {
       invites: `code text primary key, role text not null, org_id text, email text, uses integer not null default 0,

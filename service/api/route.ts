@@ -126,9 +126,9 @@ export const addRoute = <R extends Route>(
     if (!identity) throw new Refusal(401, 'Entre na sua conta para continuar.')
     const { uid } = identity
     // Registered before the member is read, so that somebody who is locked out in between is cut off too.
-    backend.sessions.answers(uid, c.env.outgoing)
+    backend.sessions.addResponse(uid, c.env.outgoing)
     const member = (await backend.members.get(uid)) ?? (guests ? await backend.guests.get(uid, backend) : null)
-    if (member?.host) backend.sessions.answers(member.host.uid, c.env.outgoing)
+    if (member?.host) backend.sessions.addResponse(member.host.uid, c.env.outgoing)
     if (member?.disabled) throw new Refusal(403, 'Sua conta foi desativada. Fale com quem administra o Velmora.')
     if (!member && !open) throw new Refusal(403, noAccessText(await backend.guests.isGuest(uid), guests))
     if (member) memoryShare.getStore()?.assignTo(uid)

@@ -29,7 +29,7 @@ export const openSessions = (holders: SessionHolder[], filterDisabled?: (uids: s
     setInterval(() => checkLockouts().catch(error => report('[service] Presence', error)), LOCKOUT_CHECK_MS)
   return {
     /** Registers a response, to be cut off if the account is locked out before it is complete. */
-    answers(uid: string, response: ServerResponse) {
+    addResponse(uid: string, response: ServerResponse) {
       const responses = underWay.get(uid) ?? new Set()
       underWay.set(uid, responses.add(response))
       response.once('close', () => {

@@ -116,7 +116,7 @@ const newStreamConverter = (form: StreamFormat, key?: string) => {
   let ended = false
   let isDone = false
   let bytes = 0
-  let calls = false
+  let hasCalls = false
   let usage: Completion['usage']
   const translate = (record: unknown) => {
     if (record === DONE) isDone = true
@@ -127,7 +127,7 @@ const newStreamConverter = (form: StreamFormat, key?: string) => {
     usage = piece.usage ?? usage
     spoke ||= piece.isFromModel
     ended ||= !!piece.finishReason
-    calls ||= piece.calls.length > 0
+    hasCalls ||= piece.calls.length > 0
     const callArguments = piece.calls.map(call => call.function.arguments)
     bytes += Buffer.byteLength([piece.thoughts, piece.text, ...callArguments].join(''))
     return form
@@ -158,9 +158,9 @@ const newStreamConverter = (form: StreamFormat, key?: string) => {
     /** Whether the last record has come. The connection may still be open. */
     isDone: () => isDone,
     /** Whether the API said that the answer is complete. The connection may still break after that. */
-    complete: () => ended || isDone,
+    isComplete: () => ended || isDone,
     /** The size of the answer so far, and the API's own count of tokens. */
-    taken: (): CountedAnswer => ({ bytes, goesOn: calls || !(ended || isDone), usage }),
+    taken: (): CountedAnswer => ({ bytes, goesOn: hasCalls || !(ended || isDone), usage }),
   }
 }
 
@@ -177,7 +177,7 @@ export const relayStream = (
   form = pageFormat,
 ) =>
   new Promise<CountedAnswer>((done, fail) => {
-    const { take, end, spoke, isDone, complete, taken } = newStreamConverter(form, key)
+    const { take, end, spoke, isDone, isComplete, taken } = newStreamConverter(form, key)
     const write = (text: string) => {
       if (!text) return
       if (!page.headersSent) page.writeHead(200, STREAM_HEADERS)
@@ -202,7 +202,7 @@ export const relayStream = (
       page.end()
     }
     const attempt = (work: () => void) => {
-      // After a failure, text that had already been read still arrives.
+      // Once the stream is over, the rest of a piece that had already been read is dropped.
       if (isOver) return
       try {
         work()
@@ -242,7 +242,7 @@ export const relayStream = (
       const buffered = answer.read() ?? ''
       await taking
       attempt(() => take(buffered, write))
-      if (complete()) finish()
+      if (isComplete()) finish()
       else breakOff(error)
     })
     page.once('close', () => {

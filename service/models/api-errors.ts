@@ -1,13 +1,13 @@
-import { errorMessageOf, bodyErrorMessage as messageInBody } from '../../common/api-error'
+import { bodyErrorMessage, errorMessageOf } from '../../common/api-error'
 import { isToolUseUnsupported, type Tool } from '../../common/completions'
 import { Refusal } from '../api/refusal'
 import { readJson } from '../json'
 
-/** A vendor's error message, shortened, and with the key masked in case it repeats it. */
+/** Masks the key in a vendor's error message, since some vendors repeat it there, and shortens the message. */
 const maskKey = (words: string, key?: string) => (key ? words.replaceAll(key, '•••') : words).slice(0, 1000)
 
 export const apiErrorOf = (record: unknown, key?: string): string => maskKey(errorMessageOf(record), key)
-export const apiErrorIn = (text: string, key?: string): string => maskKey(messageInBody(text, readJson), key)
+export const apiErrorIn = (text: string, key?: string): string => maskKey(bodyErrorMessage(text, readJson), key)
 
 /** Whether an API refuses the key. A 403 may also be about the model, the country or the question, and then says so. */
 export const refusesKey = (status: number, complaint: string) =>

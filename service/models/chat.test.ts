@@ -180,7 +180,7 @@ test('a model that can’t search the web answers without a search', async () =>
   expect(deltas(text)).toEqual([{ content: 'Pronto' }])
 })
 
-test('a question with a picture is answered in one piece', async () => {
+test('a question with a picture is answered in one piece if no stream is asked for', async () => {
   api.answer = says('Um gato.')
   const content = [
     { type: 'text', text: 'O que é isto?' },

@@ -12,7 +12,10 @@ export interface Question {
 
 /** Looks things up in people's own documents. */
 export interface Knowledge {
-  /** Adds passages to `question.messages`. `told` is a record with their documents. Call `count` once the reply has come. */
+  /**
+   * Adds passages to `question.messages`. `told` is a record that tells the person which documents they are from. Call `count`
+   * once the reply has come, for the statistics of the knowledge bases.
+   */
   join(caller: Caller, question: Question): Promise<{ told?: object; count(): Promise<unknown> }>
 }
 
@@ -22,7 +25,7 @@ export interface Instructions {
 }
 
 export interface WebSearch {
-  /** Searches for the last question. `told` is a record that names the pages. Null if there is nothing to add. */
+  /** Searches for the last question. `told` is a record that tells the person which pages were found. Null if none were. */
   about(messages: ModelMessage[], signal: AbortSignal): Promise<{ text: string; told: object } | null>
   /** Searches for `query` as it is. */
   find(query: string, signal: AbortSignal): Promise<{ title: string; url: string; content: string }[]>

@@ -13,7 +13,7 @@ import { asCompletion, countPictures, textOf, withoutPageData } from './message'
 import type { OutsideFetch } from './outside-fetch'
 import { isKnowledge, quoteFrom } from './passages-for-model'
 
-/** The language that the last message about one asks for; Portuguese by default. */
+/** The language to answer in, by the last message that names one; Portuguese if none does. */
 const languageFor = (messages: ModelMessage[]): Language => {
   for (const text of messages.map(textOf).reverse()) {
     // The language to answer in is named before any other one that the instruction speaks of.
@@ -108,8 +108,8 @@ export const demonstrate = (messages: ModelMessage[]): { reasoning: string; answ
 }
 
 /**
- * Answers a request without a stream. Those are for titles and tags, ideas how to continue, and summaries. They show the JSON
- * that they expect, and quote the conversation line by line.
+ * Answers a request without a stream. Most are for a title with tags, ideas how to continue, or a summary, and quote the
+ * conversation line by line. Those for a title or ideas also show the JSON that they expect.
  */
 export const demonstrateSideJob = (messages: ModelMessage[]): string => {
   if (wantsPlan(messages)) return demonstrate(messages).answer

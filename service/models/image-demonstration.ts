@@ -37,7 +37,7 @@ const png = async (width: number, height: number, palette: number[][], rows: Buf
   ])
 }
 
-/** The demonstration model's picture: an evening with colours made from the whole prompt, and a hill for each long word. */
+/** The demonstration model's picture: an evening with colours made from the whole prompt, and hills for its longest words. */
 export const paint = async (prompt: string, [width, height]: [width: number, height: number]): Promise<Buffer> => {
   const words = (prompt.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [prompt]).slice(0, 1000)
   const numberOf = (text: string) => crc32(text) / 2 ** 32

@@ -7,7 +7,7 @@ import { type Person, startTestService } from './test-service'
 
 const api = await startScriptedApi(['qwen3:8b', 'nomic-embed-text'])
 api.answer = says('Olá de verdade')
-/** The APIs that a person is offered, except for coding agents. */
+/** The APIs that a person is offered, except those for coding agents. */
 const offered = async (person: Person) => {
   const { llmProviders } = (await person.call('/me/features')).body
   return (llmProviders as ModelProvider[]).filter(({ kind }) => kind !== 'code')

@@ -160,7 +160,7 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
     choices,
     /** Reaches addresses that people type. */
     outside: people,
-    /** Reaches the vendors of project tools, team chats, web searches and pictures. */
+    /** Reaches the vendors of project tools, team chats, web searches and image banks. */
     vendors: settings.TASK_TOOLS_URL ? sendAllTo(settings.TASK_TOOLS_URL, people) : people,
     /** Reaches web pages: public ones only, even where people may add private model servers. */
     pages,

@@ -24,7 +24,7 @@ test.each([
   ['255.255.255.255', 'nobody'],
   ['2002:7f00:1::', 'nobody'],
   ['64:ff9b::7f00:1', 'nobody'],
-])('%s is %s', (address, reach) => expect(reachOf(address)).toBe(reach))
+])('the address %s counts as %s', (address, reach) => expect(reachOf(address)).toBe(reach))
 
 test('requests reach this machine only where private addresses are allowed, however its address is written', async () => {
   let reached = 0

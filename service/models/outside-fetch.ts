@@ -33,7 +33,7 @@ const RESERVED_NETWORKS = ranges(
 )
 const GLOBAL_V6 = ranges('2000::/3')
 
-/** Classifies an address. An IPv4 one in IPv6 notation is never public. */
+/** Whether an address is public, private or, if it is reserved, nobody's. An IPv4 one in IPv6 notation is never public. */
 export const reachOf = (address: string): 'public' | 'private' | 'nobody' => {
   const family = isIP(address) === 6 ? 'ipv6' : 'ipv4'
   if (RESERVED_NETWORKS.check(address, family)) return 'nobody'

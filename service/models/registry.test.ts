@@ -13,7 +13,7 @@ import { type Person, startTestService } from './test-service'
 
 const KEY = 'sk-a-chave-que-nunca-aparece-42'
 
-/** An outside API that takes one key, shows its list to anybody, and remembers who asked with which key. */
+/** An outside API that takes one key, shows its list to anybody, and remembers with which key each request came. */
 const outsideApi = async () => {
   const api = {
     url: '',

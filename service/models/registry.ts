@@ -133,8 +133,8 @@ export const openRegistry = async ({
   }
 
   /**
-   * Tries to read the model lists that are missing in `found`, for `LIST_WAIT_MS` at most, and returns the APIs as they are then. A
-   * model server may have been started after this service.
+   * Tries to read the model lists that are missing in `found`, for `LIST_WAIT_MS` at most, and returns the APIs as they are then.
+   * A model server may have been started after this service.
    */
   const withLists = async (found: Row[]): Promise<Row[]> => {
     const missing = found.filter(

@@ -30,14 +30,14 @@ test.each<[why: string, model: string, complaint: (asked: ScriptedRequest) => st
     ({ body }) => !!body.stream && 'Your organization must be verified to stream this model.',
   ],
   [
-    'takes no words of the program',
+    'takes no system messages',
     'modelo-b',
     ({ body }) =>
       body.messages.some(({ role }) => role === 'system') &&
       'Developer instruction is not enabled for models/gemma-3-27b-it',
   ],
   [
-    'knows no depth of its thoughts',
+    'has no setting for the depth of thinking',
     'modelo-c',
     ({ body }) => !!body.reasoning_effort && `think value "${body.reasoning_effort}" is not supported for this model`,
   ],

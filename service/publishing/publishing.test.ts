@@ -71,14 +71,14 @@ test.each<[string, object, number]>([
   ['a role of the program', { messages: [{ role: 'mcp', content: 'resultado' }] }, 400],
   ['an endless title', { title: 'a'.repeat(2000) }, 400],
   ['5 MB of text', { messages: [{ role: 'ai', content: 'a'.repeat(5_000_000) }] }, 413],
-])('publishing %s', async (_, fields, status) => {
+])('a thread is published with its text unchanged, or refused if it is invalid: %s', async (_, fields, status) => {
   const answer = await publish(ana, fields)
   expect(answer.status).toBe(status)
   if (status === 200) expect((await read(answer.body.token)).body).toMatchObject('title' in fields ? fields : {})
 })
 
 test.each(['', 'a'.repeat(32), '%', { $ne: '' }, null, 'a'.repeat(5_000_000)])(
-  'guessing a token with %j',
+  'a guessed token opens no thread: %j',
   async token => {
     const { status, body } = await read(token)
     expect([400, 404, 413]).toContain(status)

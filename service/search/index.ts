@@ -13,7 +13,7 @@ import type { FoundPage } from './vendors'
 /** Milliseconds for a whole search, however many services are tried. */
 const TIMEOUT_MS = 5000
 
-/** The text to search for; empty for a message with a file or a picture, since no content of files may leave the service. */
+/** The text to search for; empty for a message with a file or a picture, whose content search services must not get. */
 const questionOf = (message: ModelMessage) =>
   countPictures(message) || textOf(message).includes('[Arquivo anexado: ') ? '' : ownWordsIn(message)
 
@@ -27,7 +27,7 @@ Páginas encontradas agora (${new Date().toISOString().slice(0, 10)}) para a úl
     ),
   ].join('\n')
 
-/** The web search for models that have none of their own. */
+/** The web search for coding agents, and for conversations with models that have none of their own. */
 export const openSearch = async (backend: Backend, outside: OutsideFetch) => {
   const { settings, store } = backend
   const services = await openSearchServices(store, openKeyBox(settings.data, 'search-keys'), outside, settings)
@@ -38,7 +38,10 @@ export const openSearch = async (backend: Backend, outside: OutsideFetch) => {
   addAdminRoute(backend, deleteSearch, { only }, ({ id }) => services.remove(id))
 
   return {
-    /** Searches for the last question of a conversation. `told` is a record that names the pages. Null if there are none. */
+    /**
+     * Searches for the last question of a conversation. `told` is a record that tells the person which pages were found. Null if
+     * none were, or if the question needs no search.
+     */
     async about(messages: ModelMessage[], signal: AbortSignal) {
       const search = searchFor(messages.filter(({ role }) => role === 'user').map(questionOf))
       if (!search) return null

@@ -35,7 +35,7 @@ interface LanguagePatterns {
   follows: RegExp
 }
 
-/** Without accents, as `fold` writes. */
+/** Written without accents, since `fold` removes them from a text before it is matched. */
 const PATTERNS: Record<Language, LanguagePatterns> = {
   pt: {
     orders: words('(?:pesquis|procur|busqu|busc)\\p{L}* (?:[^.?!]{0,20} )?(?:na|pela) (?:web|internet)|na internet'),
@@ -95,7 +95,7 @@ const PATTERNS: Record<Language, LanguagePatterns> = {
 const possibleLanguages = (text: string): Language[] =>
   /\p{Script=Han}/u.test(text) ? ['zh'] : /\p{Script=Cyrillic}/u.test(text) ? ['ru'] : ['pt', 'en', 'es']
 
-/** The most characters of a question. A longer text is something to work on, and may not leave the service. */
+/** The most characters of a question. A longer text is something to work on, and search services must not get it. */
 const MAX_QUESTION_CHARS = 300
 
 const detectSearch = (text: string): { lang: Language; ordered: boolean } | null => {
@@ -121,7 +121,7 @@ const keywordsOf = (text: string) => {
   return [...new Set(important.map(([word]) => word))].slice(0, 12).join(' ')
 }
 
-/** A search in the words of an agent. Only the beginning is used, since no service looks for more words than that has. */
+/** A search that an agent asked for, in its own words. Only their beginning is sent: no service looks for more. */
 export const asSearch = (query: string): Search => {
   const text = beginning(query, 1000)
   const lang = detectSearch(text)?.lang ?? possibleLanguages(text)[0]

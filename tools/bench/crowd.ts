@@ -195,7 +195,7 @@ const othersWorker = `
     parentPort.postMessage('here')
   })`
 
-/** Measures a signed-in person's requests under that load: the slowest of three each, or their error. */
+/** Measures a signed-in person's requests beside one of `others`: the slowest of three each, or their error. */
 const workBeside = async ({ url, token, uid, account }: Service, live: Awaited<ReturnType<typeof connectLive>>) => {
   const messages = [{ role: 'user', content: 'palavra boa '.repeat(250_000) }]
   const tasks = [

@@ -8,7 +8,7 @@ const pack = promisify(brotliCompress)
 
 /**
  * Compresses scripts, styles and SVGs with Brotli at build time, as `….br`. It takes seconds, for which the first visitor after
- * each start of the service would have to wait.
+ * each start of the service would otherwise have to wait.
  */
 export const compress = (): Plugin => ({
   name: 'packed',

@@ -19,7 +19,7 @@ const loadedWith = (first: string) => {
   for (const file of loaded) {
     for (const [, path] of read(file).matchAll(/^(?:import|export)(?! type)\b[^'"]*'(\.[^']+)'/gm)) {
       const place = join(dirname(file), path)
-      const found = [`${place}.ts`, `${place}/index.ts`].find(quoted => all.has(quoted))
+      const found = [`${place}.ts`, `${place}/index.ts`].find(source => all.has(source))
       if (found) loaded.add(found)
     }
   }

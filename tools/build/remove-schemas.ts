@@ -3,7 +3,8 @@ import type { Plugin } from 'vite'
 
 /**
  * Keeps the schemas in `common/` out of the page, which needs only the paths of routes: a hundred schemas and valibot would load
- * before the sign-in. All other calls are marked as free of side effects, so that unused ones are dropped.
+ * before the sign-in. All other calls that run when a file loads are marked as free of side effects, so that unused ones are
+ * dropped.
  */
 export const removeSchemas = (): Plugin => ({
   name: 'contract',

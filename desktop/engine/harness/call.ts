@@ -23,7 +23,7 @@ const REFUSED = { message: 'recusado pela pessoa' }
 const mayRun = async (tool: Tool, args: Arguments, context: ToolContext) => {
   const { name: action, source, pattern, asks, asksAnyway } = tool
   if (!asks) return true
-  const step = { action, source, pattern, asksAnyway: asksAnyway?.(args, context), ask: () => asks(args, context) }
+  const step = { action, source, pattern, asksAnyway: asksAnyway?.(args, context), newCard: () => asks(args, context) }
   return isAllowed(step, context)
 }
 

@@ -74,7 +74,7 @@ beforeEach(async () => {
   events = []
 })
 
-test('a call that was cut off at the token limit changes nothing, and the model is told why', async () => {
+test('a call with broken or missing arguments changes nothing, and the model is told why', async () => {
   writeFileSync(join(folder, 'cheio.txt'), 'importante')
   script = [
     calls(['write_file', '{"filePath":"cheio.txt","content":"meta']),
@@ -90,7 +90,7 @@ test('a call that was cut off at the token limit changes nothing, and the model 
   expect(events.map(({ type }) => type)).not.toContain('session.next.permission.asked')
 })
 
-test('the question about a write shows what the file loses, and an unread file can’t be written', async () => {
+test('the question about a write shows what the file loses, and an unread file can’t be replaced', async () => {
   writeFileSync(join(folder, 'longo.txt'), 'linha\n'.repeat(3000))
   writeFileSync(join(folder, 'foto.png'), Buffer.alloc(3 * 1024 * 1024))
   const write = (filePath: string) => calls(['write_file', { filePath, content: 'curto' }])

@@ -4,7 +4,7 @@ import { newId } from '../id'
 import { blankSession, type Session } from '../session'
 import { newTrajectory } from './trajectory'
 
-/** A message of the conversation, as it is sent to the model with each request. */
+/** A message of the conversation, from which `messagesForModel` makes the messages of each request. */
 export type HistoryEntry =
   | { role: 'user'; content: string }
   | {
@@ -28,7 +28,7 @@ export interface HarnessSession extends Session {
   runningTool: { tool: string; end: AbortController } | null
   trajectory: ReturnType<typeof newTrajectory>
   knownFiles: KnownFiles
-  /** The agent's edits of files that it knew as a whole: the text before each, the new piece, and the text after it. */
+  /** The agent's edits of files that it knew as a whole: the file's old text, the new piece, and the file's new text. */
   edits: [before: string, piece: string, after: string][]
   /** Paths of files that the agent knows, but whose whole text was missing in the latest request to the model. */
   forgottenFiles: Set<string>

@@ -1,5 +1,5 @@
 import type { EngineError } from '../../../common/coding'
-import { FILE_GONE, INTERRUPTED, INVALID_CALL, WITHDRAWN } from '../failure'
+import { FILE_NOT_FOUND, INTERRUPTED, INVALID_CALL, WITHDRAWN } from '../failure'
 import { newId } from '../id'
 import { sendEvent } from '../session'
 import { parsePatch } from './patch'
@@ -49,7 +49,8 @@ export const reportCallStart = (session: OpencodeSession, key: string, call: Cal
 /** Why a call failed by itself, if it did. The errors of opencode are written for models, so people read other words. */
 const failureIn = ({ tool, state: { status, input, error = '' } }: CallPart): EngineError | undefined => {
   if (tool === 'invalid') return { message: `${input.error}`, words: INVALID_CALL }
-  if (status === 'error') return { message: error, words: error.startsWith('File not found') ? FILE_GONE : undefined }
+  if (status === 'error')
+    return { message: error, words: error.startsWith('File not found') ? FILE_NOT_FOUND : undefined }
 }
 
 /** Reports the end of a call, whether it succeeded or not. */

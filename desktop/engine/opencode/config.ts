@@ -9,7 +9,7 @@ export const PROVIDER = 'velmora'
 /** The name of opencode's agent for read-only access. Its model isn't even offered the tools that change something. */
 export const READ_ONLY_AGENT = 'velmora-leitor'
 
-/** Removes "{" from a name that strangers chose: with it, opencode would insert keys and files. */
+/** Replaces "{" in a name that strangers chose: with it, opencode would insert keys and files. */
 const withoutBraces = (name: string) => name.replaceAll('{', '_')
 
 /**

@@ -50,8 +50,8 @@ const failureOf = ({ name, data }: Failure) => {
 }
 
 /** Separates thoughts from the answer, since many models write both into the same text. */
-const separateThoughts = ({ kind, words }: OpenPart) => {
-  const [thoughts, text] = [words.thoughts(), words.text()]
+const separateThoughts = ({ kind, splitter }: OpenPart) => {
+  const [thoughts, text] = [splitter.thoughts(), splitter.text()]
   return kind === 'text' ? { thoughts, text } : { thoughts: thoughts + text, text: '' }
 }
 
@@ -68,10 +68,10 @@ const endPart = (session: OpencodeSession, id: string, fullText?: string) => {
   if (!part) return
   const { stream, messageID } = part
   if (fullText) {
-    part.words = newThoughtSplitter()
-    part.words.add(fullText)
+    part.splitter = newThoughtSplitter()
+    part.splitter.add(fullText)
   }
-  part.words.end()
+  part.splitter.end()
   session.parts.delete(id)
   const output = separateThoughts(part)
   if (output.text.trim()) session.answersWithText.add(messageID)
@@ -82,7 +82,7 @@ const endPart = (session: OpencodeSession, id: string, fullText?: string) => {
 const takeText = (session: OpencodeSession, { id, type, messageID, time, text }: Part) => {
   if (!session.parts.has(id)) {
     const stream = newAnswerStream(session, id)
-    session.parts.set(id, { kind: type as OpenPart['kind'], messageID, words: newThoughtSplitter(), stream })
+    session.parts.set(id, { kind: type as OpenPart['kind'], messageID, splitter: newThoughtSplitter(), stream })
   }
   if (time?.end) endPart(session, id, text)
 }
@@ -93,9 +93,9 @@ export const ANSWER_HANDLERS = {
     const { id, role, parentID = '', summary, finish } = info
     if (role === 'user' && !session.allPrompts.has(id)) {
       session.allPrompts.add(id)
-      session.questions.add(id)
+      session.prompts.add(id)
     }
-    if (summary === true || !session.questions.has(parentID)) return
+    if (summary === true || !session.prompts.has(parentID)) return
     session.answers.add(id)
     session.end = { answer: id, reason: finish }
   },
@@ -105,7 +105,7 @@ export const ANSWER_HANDLERS = {
   },
   'message.part.delta'({ parts }: OpencodeSession, { partID, delta }: { partID: string; delta: string }) {
     const part = parts.get(partID)
-    part?.words.add(delta)
+    part?.splitter.add(delta)
     part?.stream.take(separateThoughts(part))
   },
   'session.error'(session: OpencodeSession, { error }: { error?: Failure }) {
@@ -131,7 +131,7 @@ export const endTurn = (session: OpencodeSession) => {
   if (session.failure) sendEvent(session, 'session.next.step.failed', { error })
   Object.assign(session, { state: 'idle', failure: null, overflow: null, end: null })
   session.turn.abort()
-  const { calls, commands, refused, questions, answers, answersWithText } = session
-  for (const collection of [calls, commands, refused, questions, answers, answersWithText]) collection.clear()
+  const { calls, commands, refused, prompts, answers, answersWithText } = session
+  for (const collection of [calls, commands, refused, prompts, answers, answersWithText]) collection.clear()
   sendEvent(session, 'session.idle', {})
 }

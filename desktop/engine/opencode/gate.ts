@@ -117,7 +117,7 @@ const plugin = async ({ directory }: { directory: string }) => {
 export const openGate = async (
   models: Models,
   judge: (call: PluginCall) => Promise<Verdict>,
-  hasShown: (sessionID: string, shown: ShownFile) => unknown,
+  rememberShown: (sessionID: string, shown: ShownFile) => unknown,
 ) => {
   const key = `vlk_${randomUUID()}`
   const guarded = new Set<string | null>()
@@ -141,7 +141,7 @@ export const openGate = async (
       JSON.parse(body)
     if ('guides' in question) {
       guarded.add(realPath(question.directory))
-      if (question.display) await hasShown(question.sessionID, question.display)
+      if (question.display) await rememberShown(question.sessionID, question.display)
       return response.end(JSON.stringify({ told: await textOfGuides(question.directory, question.guides) }))
     }
     const keepAlive = setInterval(() => response.write(' '), KEEP_ALIVE_MS)
@@ -162,7 +162,7 @@ export const openGate = async (
     /** Whether our plugin runs for a folder. */
     guards: (folder: string) => guarded.has(realPath(folder)),
     /** Returns the address at which opencode can fetch a web page that we have opened, once. */
-    lend(page: IncomingMessage) {
+    servePage(page: IncomingMessage) {
       const path = `/${randomUUID()}`
       pages.set(path, page)
       page.once('close', () => pages.delete(path))

@@ -20,7 +20,7 @@ const checkPlugins = async (folder: string) => {
 export { lerLogErros } from './log'
 export { findOpencode } from './program'
 
-/** Creates the engine for the separate program `opencode`. It works like our own engine. */
+/** Creates the engine for the separate program `opencode`, with the same interface as our own engine. */
 export const newOpencode = (servers: ToolServers) =>
   newEngine<OpencodeSession>('opencode', async (config, models, listeners) => {
     await checkPlugins(config.cwd)
@@ -29,7 +29,8 @@ export const newOpencode = (servers: ToolServers) =>
       ...running,
       async createSession(dir, modelo) {
         await checkPlugins(dir)
-        // Without a title, opencode asks a model for one. Nobody would read it, and it would count as a message.
+        // Without a title, opencode asks a model for one. Nobody would read it, and it would use up one of the
+        // person's daily messages.
         const { id } = await client.ask<{ id: string }>('POST', '/session', dir, { title: 'Velmora' })
         // Without our plugin, nobody would be asked before a tool runs.
         if (!guards(dir))

@@ -114,7 +114,7 @@ export const newJudge = ({ settings, client, gate, program, sessionOf, serversNo
     if (call.tool !== 'webfetch') return {}
     const { tool, args } = call
     const allowRedirect = (url: string) => allow({ tool, args: { url } }, session, knownFiles)
-    return { args: { url: gate.lend(await web.open(`${args.url}`, session.turn.signal, allowRedirect)) } }
+    return { args: { url: gate.servePage(await web.open(`${args.url}`, session.turn.signal, allowRedirect)) } }
   }
 
   return {
@@ -137,12 +137,12 @@ export const newJudge = ({ settings, client, gate, program, sessionOf, serversNo
         return { refused: reason.message }
       }
     },
-    async hasShown(sessionID: string, { path, text }: ShownFile) {
+    async rememberShown(sessionID: string, { path, text }: ShownFile) {
       const session = sessionOf(sessionID)
       if (session) await rememberRead(session.dir, knownTo(sessionID), path, text)
     },
     /** Handles a new state of a call. What a command leaves behind is ended even after its turn. */
-    hear(session: OpencodeSession, sessionID: string, part: CallPart) {
+    handleCallState(session: OpencodeSession, sessionID: string, part: CallPart) {
       const { tool, messageID, callID, state } = part
       const { status, input, metadata } = state
       const key = callKey(sessionID, callID)
@@ -156,7 +156,7 @@ export const newJudge = ({ settings, client, gate, program, sessionOf, serversNo
       if (hasEnded) reportCallEnd(session, key, part)
     },
     /** Lets all waiting calls continue, since the events for which they wait may have been lost. */
-    waitNoMore() {
+    continueWaitingCalls() {
       for (const key of reports.eventNames()) reports.emit(key)
     },
     /** Deletes the files with long results, which may be confidential. Some may already be gone. */

@@ -18,7 +18,7 @@ test.each<[string, string[], string | RegExp]>([
   ['where somebody has changed it', [' a {', '-  dois'], /Trecho não encontrado em a\.txt — releia/],
   ['over another file', ['*** Add File: b.txt', '+novo'], /b\.txt já existe/],
   ['over another file by a new name', ['*** Move to: b.txt', '-a {', '+c {'], /b\.txt já existe/],
-])('a patch changes a file %s', async (_, lines, result) => {
+])('a patch changes a file, or fails if its place is unclear or taken: %s', async (_, lines, result) => {
   const { project } = newProject({ 'a.txt': TEXT, 'b.txt': '' })
   const patch = ['*** Begin Patch', '*** Update File: a.txt', ...lines, '*** End Patch'].join('\n')
   const made = planPatch(patch)(project).then(changes => changes.at(-1)!.after)

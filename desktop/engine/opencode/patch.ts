@@ -52,7 +52,10 @@ const textOf = (line: string) => line.replace(/^[ +-]/, '')
 
 const joinLines = (lines: string[]) => lines.map(line => `${line}\n`).join('')
 
-/** Applies a part to the text of its file. Throws if a piece is missing, or found more than once without a line above it. */
+/**
+ * Applies a part to the text of its file. Throws if a piece is missing, or if it is found more than once and the patch names no
+ * line above it.
+ */
 const applyFilePatch = (before: string, part: FilePatch) => {
   const newLines = before.replace(/^\ufeff/, '').split('\n')
   const pieces: FileChange['pieces'] = []

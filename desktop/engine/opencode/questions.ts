@@ -45,7 +45,7 @@ const answerQuestion = async (client: Client, context: TurnContext, question: Qu
 /** Handlers for the questions of opencode, by the types of its events. */
 export const QUESTION_HANDLERS: Record<
   string,
-  (client: Client, moment: TurnContext, asked: never) => Promise<unknown>
+  (client: Client, context: TurnContext, asked: never) => Promise<unknown>
 > = {
   'permission.asked': answerPermission,
   'question.asked': answerQuestion,

@@ -42,7 +42,7 @@ export const runOpencode = async (
   const gate = await openGate(
     models,
     call => judge.judge(call),
-    (sessionID, shown) => judge.hasShown(sessionID, shown),
+    (sessionID, shown) => judge.rememberShown(sessionID, shown),
   )
   const password = randomUUID()
   const shutdown = new AbortController()
@@ -63,7 +63,7 @@ export const runOpencode = async (
   }
 
   /** Handlers for the events of a session itself, but not of its subagents. */
-  const handlers: Record<string, (session: OpencodeSession, said: never) => unknown> = {
+  const handlers: Record<string, (session: OpencodeSession, properties: never) => unknown> = {
     ...ANSWER_HANDLERS,
     ...turns.events,
   }
@@ -75,7 +75,7 @@ export const runOpencode = async (
     }
     const session = sessionOf(sessionID)
     if (!session) return
-    if (part?.type === 'tool') judge.hear(session, sessionID, part)
+    if (part?.type === 'tool') judge.handleCallState(session, sessionID, part)
     else if (isFromEarlierTurn(session, sessionID, tool?.messageID)) return
     else if (type in QUESTION_HANDLERS) forwardQuestion(session, type, properties)
     else if (session.id === sessionID) handlers[type]?.(session, properties as never)
@@ -96,7 +96,7 @@ export const runOpencode = async (
     died(code)
   })
   const reopened = () => {
-    judge.waitNoMore()
+    judge.continueWaitingCalls()
     turns.checkAll()
   }
   await client.listen(shutdown.signal, handleEvent, { reopened, failed: showError }).catch(async error => {

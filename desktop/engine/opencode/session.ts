@@ -8,7 +8,7 @@ import { blankSession, type Session } from '../session'
 export interface OpenPart {
   kind: 'text' | 'reasoning'
   messageID: string
-  words: ReturnType<typeof newThoughtSplitter>
+  splitter: ReturnType<typeof newThoughtSplitter>
   stream: AnswerStream
 }
 
@@ -24,7 +24,7 @@ export interface OpencodeSession extends Session {
   overflow: EngineError | null
   /** Message ids: of all prompts so far, and of the running turn's prompts and answers. Other events are from earlier turns. */
   allPrompts: Set<string>
-  questions: Set<string>
+  prompts: Set<string>
   answers: Set<string>
   /** The latest answer, with the API's reason for its end, and the ids of all answers that have a text. */
   end: { answer: string; reason?: string } | null
@@ -56,7 +56,7 @@ export const newSession = (id: string, dir: string, modelo: string): OpencodeSes
   failure: null,
   overflow: null,
   allPrompts: new Set(),
-  questions: new Set(),
+  prompts: new Set(),
   answers: new Set(),
   end: null,
   answersWithText: new Set(),

@@ -79,11 +79,11 @@ export type Server = ReturnType<ToolServers['resumo']>[number]
 const opencodeName = (name: string) => name.replace(/[^\w-]/g, '_')
 
 /** Creates a question to the person about one of opencode's own tools. */
-export const step = (tool: string, pattern: string, ask: Step['ask'], asksAnyway?: boolean): Step => ({
+export const step = (tool: string, pattern: string, newCard: Step['newCard'], asksAnyway?: boolean): Step => ({
   action: tool,
   pattern,
   source: 'native',
-  ask,
+  newCard,
   asksAnyway,
 })
 
@@ -99,7 +99,7 @@ const stepOfServer = ({ tool, args }: Call, servers: Server[]): Step | null => {
     action: tool,
     pattern: approvalPattern(server, one),
     source: 'mcp',
-    ask: () => serverToolCard(server.nome, one.nome, args),
+    newCard: () => serverToolCard(server.nome, one.nome, args),
   }
 }
 

@@ -18,7 +18,7 @@ import { DatabaseRefusal, isTooLarge, MAX_READ_CHARS, parsePath, readTooLarge } 
 /** What both WebSocket connections and REST requests work with. */
 export interface DatabaseContext {
   records: StoredRecords
-  turns: Scheduler
+  scheduler: Scheduler
   listeners: ReturnType<typeof keepListeners>
   requests: RequestChecks
   farewells: Farewells
@@ -46,7 +46,7 @@ export const connect = (
   welcome: Promise<void>,
   context: DatabaseContext,
 ) => {
-  const { records, turns: scheduler, listeners, requests, farewells, memory, verify, now } = context
+  const { records, scheduler, listeners, requests, farewells, memory, verify, now } = context
   const session = randomUUID()
   const share = memory.open(address, () => socket.terminate())
   const queue = newClientQueue(share)
@@ -131,7 +131,7 @@ export const connect = (
       tag: body.t,
       window: [],
       account,
-      lane: queue,
+      queue,
       setWindow(window) {
         share.hold(sizeOf(window) - sizeOf(listener.window))
         listener.window = window
@@ -236,7 +236,7 @@ export const connect = (
     return ending
   }
 
-  const tooLong = (beginning: string) => {
+  const refuseTooLong = (beginning: string) => {
     const requestId = /"r":(\d+)/.exec(beginning)?.[1]
     if (requestId) refuse(Number(requestId), requests.tooLong(auth))
     else socket.close()
@@ -248,7 +248,7 @@ export const connect = (
       let request: { t: string; d: { t?: string; r: number; a: string; b?: Body } } | null
       try {
         request = await readAfter(inQueue(() => (isTooLarge(message) ? null : JSON.parse(message))))
-        if (!request) return tooLong(message)
+        if (!request) return refuseTooLong(message)
         const { t, d } = request
         if (t !== 'c' && (typeof d.r !== 'number' || typeof d.a !== 'string')) throw new TypeError('no request')
       } catch {
@@ -268,7 +268,7 @@ export const connect = (
         refuse(d.r, error)
       }
     },
-    onTooLong: tooLong,
+    onTooLong: refuseTooLong,
     onClose: end,
   })
 

@@ -1017,7 +1017,7 @@ test('nobody can flood the room of somebody else', async () => {
   // The plans that exist can still be edited.
   for (let words = 0; words < 20; words++) await plan('p0', 'y'.repeat(190_000 - words))
 
-  // Frequent updates, such as of what somebody types, are allowed some hundred times at once.
+  // Frequent updates, such as of what somebody types, cost less: about 500 are allowed at once.
   const write = (place: string, data: unknown) =>
     client.set(people.eva(`rooms/SALA2345/${place}`), data).then(
       () => 'ok',

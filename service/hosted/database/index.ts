@@ -57,7 +57,7 @@ export const openLiveDatabase = async ({
   const listeners = keepListeners(records)
   const scheduler = newScheduler(records, listeners.tell)
   const farewells = keepFarewells(records, scheduler, requests)
-  const context: DatabaseContext = { records, turns: scheduler, listeners, requests, farewells, memory, verify, now }
+  const context: DatabaseContext = { records, scheduler, listeners, requests, farewells, memory, verify, now }
   await farewells.carryOutLeftOver(newClientQueue())
 
   const connections = new Map<string, ReturnType<typeof connect>>()

@@ -18,7 +18,7 @@ export interface Listener {
   /** The account that it belongs to, or the network of a client that isn't signed in. */
   account: string
   /** The queue of its client, which gets its news before its next request is served. */
-  lane: ClientQueue
+  queue: ClientQueue
   send(message: string): void
   /** The paths that the access rules read when they allowed it. After a change there, they are checked again. */
   accessPaths: Path[]
@@ -32,9 +32,9 @@ interface ListenerGroup {
   path: Path
   query?: Query
   listeners: Set<Listener>
-  /** With a query: the children that the listeners know once they have been told of `move`. */
+  /** With a query: the children that the listeners know once they have been told of `update`. */
   window: QueryWindow
-  move: PendingUpdate
+  update: PendingUpdate
 }
 
 /** Changes that the listeners of a query are told of together. */
@@ -110,11 +110,11 @@ export const keepListeners = (records: StoredRecords) => {
   const add = (listener: Listener) => {
     const { path, query, window, account } = listener
     const none: PendingUpdate = { changed: new Set(), told: Promise.resolve(null) }
-    const group = groups.get(nameOf(listener)) ?? { path, query, window, listeners: new Set(), move: none }
+    const group = groups.get(nameOf(listener)) ?? { path, query, window, listeners: new Set(), update: none }
     groups.set(nameOf(listener), group)
     group.listeners.add(listener)
     addAt(root, path, group)
-    for (const rulePath of listener.accessPaths) addAt(byAccessPath, rulePath, listener)
+    for (const accessPath of listener.accessPaths) addAt(byAccessPath, accessPath, listener)
     counts.set(account, (counts.get(account) ?? 0) + 1)
   }
 
@@ -126,17 +126,17 @@ export const keepListeners = (records: StoredRecords) => {
       groups.delete(nameOf(listener))
       removeAt(root, path, group)
     }
-    for (const rulePath of listener.accessPaths) removeAt(byAccessPath, rulePath, listener)
+    for (const accessPath of listener.accessPaths) removeAt(byAccessPath, accessPath, listener)
     const count = counts.get(account)! - 1
     if (count) counts.set(account, count)
     else counts.delete(account)
   }
 
-  type Heard = { path: Path; parts: Map<string, Value | null> }
+  type NodeChanges = { path: Path; parts: Map<string, Value | null> }
 
   /** What a write changes at each place with listeners: the place's new value under '', or parts of it by their path. */
   const changesByNode = (write: Change[]) => {
-    const changes = new Map<PathNode<ListenerGroup>, Heard>()
+    const changes = new Map<PathNode<ListenerGroup>, NodeChanges>()
     const note = (node: PathNode<ListenerGroup>, path: Path, part: Path, value: Value | null) => {
       if (!node.items.size) return
       if (!changes.has(node)) changes.set(node, { path, parts: new Map() })
@@ -171,9 +171,9 @@ export const keepListeners = (records: StoredRecords) => {
     return { window, action: isWhole ? ('d' as const) : ('m' as const), data: JSON.stringify(told) }
   }
 
-  const sendUpdate = async (listener: Listener, group: ListenerGroup, move: PendingUpdate) => {
+  const sendUpdate = async (listener: Listener, group: ListenerGroup, update: PendingUpdate) => {
     try {
-      const news = await (move.told ??= updateGroup(group, move))
+      const news = await (update.told ??= updateGroup(group, update))
       if (!news || !group.listeners.has(listener)) return
       listener.setWindow(news.window)
       listener.send(eventEnvelope(news.action, listener.path, listener.tag).join(news.data))
@@ -185,7 +185,7 @@ export const keepListeners = (records: StoredRecords) => {
   /** Puts the news of these writes into the outbox of each client that listens there. */
   const tell = (writes: Change[][], addToOutbox: AddToOutbox) => {
     const doubtful = new Set(writes.flat().flatMap(({ path }) => [...itemsOverlapping(byAccessPath, path)]))
-    for (const listener of doubtful) addToOutbox(listener.lane, listener.recheckAccess)
+    for (const listener of doubtful) addToOutbox(listener.queue, listener.recheckAccess)
 
     for (const write of writes)
       for (const [node, { path, parts }] of changesByNode(write)) {
@@ -193,16 +193,16 @@ export const keepListeners = (records: StoredRecords) => {
         for (const group of node.items) {
           if (group.query) {
             // An update that no listener was told of yet takes in this change too.
-            const isNew = !!group.move.told
-            if (isNew) group.move = { changed: new Set() }
-            const { move } = group
-            for (const part of parts.keys()) move.changed.add(part.split('/', 1)[0]!)
+            const isNew = !!group.update.told
+            if (isNew) group.update = { changed: new Set() }
+            const { update } = group
+            for (const part of parts.keys()) update.changed.add(part.split('/', 1)[0]!)
             if (isNew)
               for (const listener of group.listeners)
-                addToOutbox(listener.lane, () => sendUpdate(listener, group, move))
+                addToOutbox(listener.queue, () => sendUpdate(listener, group, update))
           } else
             for (const listener of group.listeners)
-              addToOutbox(listener.lane, () => {
+              addToOutbox(listener.queue, () => {
                 // The client may have left meanwhile, or lost its permission.
                 if (group.listeners.has(listener)) listener.send((message ??= eventFor(path, parts)))
               })
@@ -218,7 +218,7 @@ export const keepListeners = (records: StoredRecords) => {
     /** Brings a query's group up to date before another listener joins, since all of them continue from the same window. */
     async settle(asked: Pick<Listener, 'path' | 'query'>) {
       const group = groups.get(nameOf(asked))
-      if (group?.query) await (group.move.told ??= updateGroup(group, group.move))
+      if (group?.query) await (group.update.told ??= updateGroup(group, group.update))
     },
   }
 }

@@ -140,7 +140,7 @@ export const openRecords = async (store: Store) => {
   /** About how many characters a child takes up in a sort order. */
   const weigh = (value: Value | null) => 100 + (typeof value === 'string' ? value.length : 0)
 
-  const forgetOrders = () => {
+  const dropOldOrders = () => {
     let total = 0
     for (const { size } of orders.values()) total += size
     for (const [oldest, { size }] of orders) {
@@ -186,7 +186,7 @@ export const openRecords = async (store: Store) => {
     }
     orders.delete(name)
     orders.set(name, cached)
-    forgetOrders()
+    dropOldOrders()
     return cached.values
   }
 
@@ -217,7 +217,7 @@ export const openRecords = async (store: Store) => {
           cached.size += weigh(rank)
         }
       }
-    forgetOrders()
+    dropOldOrders()
   }
 
   const find = async (path: Path): Promise<StreamedValue> => {
@@ -242,13 +242,13 @@ export const openRecords = async (store: Store) => {
 
   const commit = async (
     changes: ReadonlyMap<string, Value | null>,
-    textOf: (place: string) => string,
-    also: InStatement[],
+    jsonOf: (place: string) => string,
+    moreStatements: InStatement[],
   ) => {
     const gone = [...changes.keys()].filter(place => changes.get(place) === null)
     const kept: { place: string; value: Value; hash: string; text: string }[] = []
     for (const [place, value] of changes)
-      if (value !== null) kept.push({ place, value, hash: await hashOf(value), text: textOf(place) })
+      if (value !== null) kept.push({ place, value, hash: await hashOf(value), text: jsonOf(place) })
     const statements = [
       ...inGroups(gone).map(group => ({
         sql: `delete from live where path in (${group.map(() => '?').join()})`,
@@ -258,7 +258,7 @@ export const openRecords = async (store: Store) => {
         sql: `insert or replace into live (path, hash, size, value) values ${group.map(() => '(?, ?, ?, ?)').join()}`,
         args: group.flatMap(({ place, hash, text }) => [place, hash, text.length, text]),
       })),
-      ...also,
+      ...moreStatements,
     ]
     if (statements.length) await store.batch(statements, 'write')
     reorder(changes)

@@ -24,7 +24,7 @@ const STRANGER_MESSAGE_CHARS = 16 * 1024
 /** Most parts of a merge, and most records of a write, since the access rules are checked for each. */
 const MAX_PLACES = 1000
 
-/** The paths of a merge, whose keys may be paths themselves. */
+/** The changes that a merge asks for. Its keys may be paths themselves. */
 export const parseMerge = (path: Path, parts: unknown, most = MAX_PLACES): RequestedChange[] => {
   if (!isRecord(parts)) throw new DatabaseRefusal('invalid', 'A merge needs an object with the parts to change')
   if (Object.keys(parts).length > most) throw new DatabaseRefusal('too_big', `A merge can have at most ${most} parts`)
@@ -69,7 +69,7 @@ export const newRequestChecks = (rules: Rules, quotas: Quotas, now: () => number
       // Checked first, since what follows may take long: strangers could hold up everybody with it.
       if (who !== SERVICE) for (const [path] of wanted) if (!(await rules.mightWrite(who, path, time))) throw denied()
       const isStale = expected !== undefined && (await hashAt(before, wanted[0]![0])) !== expected
-      // Only if they may read the data: others could find out its value by guessing.
+      // Reported this early only to somebody who may read the data: others could find out its value by guessing.
       if (isStale && who !== SERVICE && (await allowRead(who, wanted[0]![0], before).catch(() => null))) throw stale()
 
       const changes: Change[] = []

@@ -52,7 +52,7 @@ const queryOf = (params: URLSearchParams) => {
 export const answerRest = async (request: Request, context: DatabaseContext): Promise<Response | null> => {
   const { pathname, searchParams: params } = new URL(request.url)
   if (!pathname.endsWith('.json')) return null
-  const { records, turns: scheduler, requests, verify, now } = context
+  const { records, scheduler, requests, verify, now } = context
   const queue = newClientQueue()
   try {
     const path = parsePath(decodePath(pathname.slice(0, -'.json'.length)))

@@ -30,8 +30,8 @@ export const newClientQueue = (share = memoryShare.getStore()): ClientQueue => (
   outbox: new Set(),
 })
 
-/** Adds a function that sends news to a client's outbox. */
-export type AddToOutbox = (lane: ClientQueue, what: () => unknown) => void
+/** Adds to a client's outbox a function that sends it news. */
+export type AddToOutbox = (queue: ClientQueue, what: () => unknown) => void
 
 /** Puts its changes on `draft`. `before` has the changes of earlier writes in the same transaction, but not its own. */
 export type Write = (draft: Draft, before: Draft) => Promise<Change[]>
@@ -136,7 +136,7 @@ export const newScheduler = (records: StoredRecords, tell: (writes: Change[][], 
     const draft = draftOn(records)
     const stored: Change[][] = []
     const answers: {
-      lane: ClientQueue
+      queue: ClientQueue
       done(refusal: DatabaseRefusal | null): void
       refusal: DatabaseRefusal | null
     }[] = []
@@ -150,9 +150,9 @@ export const newScheduler = (records: StoredRecords, tell: (writes: Change[][], 
           try {
             stored.push(await runAs(queue, () => write(own, draft)))
             draft.add(own)
-            answers.push({ lane: queue, done, refusal: null })
+            answers.push({ queue, done, refusal: null })
           } catch (error) {
-            answers.push({ lane: queue, done, refusal: asDatabaseRefusal(error) })
+            answers.push({ queue, done, refusal: asDatabaseRefusal(error) })
           }
         }
     })
@@ -164,7 +164,7 @@ export const newScheduler = (records: StoredRecords, tell: (writes: Change[][], 
       failure = asDatabaseRefusal(error)
     }
     if (!failure) tell(stored, addToOutbox)
-    for (const { lane: queue, done, refusal } of answers) addToOutbox(queue, () => done(refusal ?? failure))
+    for (const { queue, done, refusal } of answers) addToOutbox(queue, () => done(refusal ?? failure))
   }
 
   const serveNews = () =>

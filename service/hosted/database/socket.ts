@@ -50,7 +50,7 @@ export interface MessageHandlers {
 }
 
 /** Longest header of a WebSocket frame, in bytes. */
-const HEAD = 14
+const MAX_HEADER_BYTES = 14
 
 /** Sends and receives whole messages over one WebSocket, with a limit on everything that waits. `wire` is its TCP socket. */
 export const openMessageSocket = (
@@ -76,7 +76,7 @@ export const openMessageSocket = (
   })
   const frameArrived = (frame: { length: number }) => {
     alive = true
-    const size = Math.min(incomplete, frame.length + HEAD)
+    const size = Math.min(incomplete, frame.length + MAX_HEADER_BYTES)
     incomplete -= size
     share.hold(-size)
   }

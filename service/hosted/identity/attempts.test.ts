@@ -5,31 +5,31 @@ const minute = 60_000
 
 /** How many of `count` tries get through, each from the address that `from` gives. */
 const allowed = (attempts: ReturnType<typeof openAttempts>, count: number, from: (i: number) => string) =>
-  Array.from({ length: count }, (_, i) => attempts.ofSignIn('ana@example.com', { address: from(i) })).filter(Boolean)
+  Array.from({ length: count }, (_, i) => attempts.countSignIn('ana@example.com', { address: from(i) })).filter(Boolean)
     .length
 
 test('many guessers together are held to few tries, while the owner gets in from a known place', () => {
   let time = 0
   const attempts = openAttempts(() => time)
-  attempts.ofSignIn('ana@example.com', { address: '192.0.2.1' })
+  attempts.countSignIn('ana@example.com', { address: '192.0.2.1' })
   attempts.signedIn({ uid: 'ana', email: 'ana@example.com' }, { address: '192.0.2.1' })
 
   expect(allowed(attempts, 5000, i => `10.0.${i >> 8}.${i & 255}`)).toBe(50)
-  expect(attempts.ofSignIn('ana@example.com', { address: '192.0.2.2' })).toBe(false)
-  expect(attempts.ofSignIn('ana@example.com', { address: '192.0.2.1' })).toBe(true)
-  expect(attempts.ofSignIn('bia@example.com', { address: '10.0.0.1' })).toBe(true)
+  expect(attempts.countSignIn('ana@example.com', { address: '192.0.2.2' })).toBe(false)
+  expect(attempts.countSignIn('ana@example.com', { address: '192.0.2.1' })).toBe(true)
+  expect(attempts.countSignIn('bia@example.com', { address: '10.0.0.1' })).toBe(true)
 
   time += minute
-  expect(attempts.ofSignIn('ana@example.com', { address: '192.0.2.2' })).toBe(true)
+  expect(attempts.countSignIn('ana@example.com', { address: '192.0.2.2' })).toBe(true)
 })
 
 test('guesses from all over a wide network stop that network, but neither its neighbours nor known devices', () => {
   const attempts = openAttempts(() => 0)
   const tries = Array.from({ length: 10_000 }, (_, i) =>
-    attempts.ofSignIn(`user${i}@example.com`, { address: `2001:db8:7:${i.toString(16)}::1` }),
+    attempts.countSignIn(`user${i}@example.com`, { address: `2001:db8:7:${i.toString(16)}::1` }),
   )
   expect(tries.filter(Boolean)).toHaveLength(1600)
-  const allows = (address: string, device?: string) => attempts.ofSignIn('ana@example.com', { address, device })
+  const allows = (address: string, device?: string) => attempts.countSignIn('ana@example.com', { address, device })
   expect(allows('2001:db8:7:ffff::1')).toBe(false)
   expect(allows('2001:db8:7:ffff::1', 'hers')).toBe(true)
   expect(allows('2001:db8:8:1::1')).toBe(true)
@@ -41,17 +41,17 @@ test('somebody who guesses from one address all day never uses up the tries of t
   let guesses = 0
   for (; time < 24 * 60 * minute; time += 10_000) guesses += allowed(attempts, 1, () => '203.0.113.9')
   expect(guesses).toBeLessThan(1500)
-  expect(attempts.ofSignIn('ana@example.com', { address: '192.0.2.2' })).toBe(true)
+  expect(attempts.countSignIn('ana@example.com', { address: '192.0.2.2' })).toBe(true)
 })
 
 test('an address that tries many accounts is stopped; right passwords cost it nothing', () => {
   const attempts = openAttempts(() => 0)
   for (let i = 0; i < 500; i++) {
-    expect(attempts.ofSignIn(`worker${i}@example.com`, { address: '192.0.2.1' })).toBe(true)
+    expect(attempts.countSignIn(`worker${i}@example.com`, { address: '192.0.2.1' })).toBe(true)
     attempts.signedIn({ uid: `${i}`, email: `worker${i}@example.com` }, { address: '192.0.2.1' })
   }
   const sprayed = Array.from({ length: 500 }, (_, i) =>
-    attempts.ofSignIn(`user${i}@example.com`, { address: '192.0.2.1' }),
+    attempts.countSignIn(`user${i}@example.com`, { address: '192.0.2.1' }),
   )
   expect(sprayed.filter(Boolean)).toHaveLength(100)
 })
@@ -63,7 +63,7 @@ test('any number of invited people can sign up from one address, but only a few 
   )
   const signUps = (kind: string) =>
     Array.from({ length: 1000 }, (_, i) => {
-      const isAllowed = attempts.ofSignUp('192.0.2.1')
+      const isAllowed = attempts.countSignUp('192.0.2.1')
       if (isAllowed) attempts.signedUp(`${kind} ${i}`, '192.0.2.1')
       return isAllowed
     }).filter(Boolean).length
@@ -80,13 +80,13 @@ test.each([
 ])('%s and %s count as one: %s', (one, other, same) => {
   const attempts = openAttempts(() => 0)
   expect(allowed(attempts, 10, () => one)).toBe(10)
-  expect(attempts.ofSignIn('ana@example.com', { address: other })).toBe(!same)
+  expect(attempts.countSignIn('ana@example.com', { address: other })).toBe(!same)
 })
 
 test('all devices of one account count as one in the queue', () => {
   const attempts = openAttempts(Date.now)
   const [phone, desk] = ['phone', 'desk'].map(device =>
-    attempts.waitingAs('ana@example.com', { address: '1.1.1.1', device }),
+    attempts.queuedCaller('ana@example.com', { address: '1.1.1.1', device }),
   )
   expect(phone).toEqual(desk)
 })

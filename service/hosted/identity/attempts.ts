@@ -8,9 +8,13 @@ import type { QueuedCaller } from './queue'
  * addresses together can use up `account`, but this doesn't affect the places where its owner signed in before.
  */
 const limits = {
+  /** Wrong passwords for one account, from one place. */
   guesser: { tries: 10, each: 60_000 },
+  /** Wrong passwords for one account, from all places where it wasn't signed in before. */
   account: { tries: 50, each: 30_000 },
+  /** Wrong passwords for any accounts, and changes of credentials, from one network. */
   address: { tries: 100, each: 20_000 },
+  /** Sign-ups from one network. Accounts whose invitation was accepted give their try back. */
   newcomer: { tries: 100, each: 20_000 },
 }
 
@@ -36,7 +40,7 @@ export const openAttempts = (now: () => number, isMember: (uid: string) => boole
   const restored = new Map<string, number>()
   /** Places where an account has signed in: the account's id by the result of `pairOf`. */
   const trusted = new Map<string, string>()
-  /** Accounts without an accepted invitation, by the network that created them. Only these use up its tries. */
+  /** Accounts that signed up and have no accepted invitation yet, by network. Once they have one, they give their try back. */
   const newcomers = new Map<string, string[]>()
 
   const keep = <T>(map: Map<string, T>, key: string, value: T) => {
@@ -74,10 +78,10 @@ export const openAttempts = (now: () => number, isMember: (uid: string) => boole
 
   return {
     /** To be called before work that anybody can request. Returns false if there were too many tries. */
-    ofAddress: (address: string) => use(ofNetworks('address', address)),
+    countRequest: (address: string) => use(ofNetworks('address', address)),
 
     /** To be called before an account is created. Returns false if there were too many tries. */
-    ofSignUp(address: string) {
+    countSignUp(address: string) {
       for (const network of networksOf(address)) {
         const created = newcomers.get(network.name) ?? []
         const outside = created.filter(uid => !isMember(uid))
@@ -91,7 +95,7 @@ export const openAttempts = (now: () => number, isMember: (uid: string) => boole
     },
 
     /** What the queue knows a caller by. Where an account's owner signed in before, the guesses of others don't delay them. */
-    waitingAs(email: string, place: CallerPlace): QueuedCaller {
+    queuedCaller(email: string, place: CallerPlace): QueuedCaller {
       const networks = networksOf(place.address)
       // All devices of an account count as one, since it may have any number of them.
       if (place.device) return { isKnown: true, names: [asNetwork(email)] }
@@ -100,10 +104,11 @@ export const openAttempts = (now: () => number, isMember: (uid: string) => boole
     },
 
     /**
-     * To be called right before a password is checked. Returns false if there were too many tries: it must not be checked then.
-     * Any earlier, colleagues who sign in at once from one address would run out of tries before theirs are given back.
+     * To be called right before a password is checked. Returns false if there were too many tries: the password must not be
+     * checked then. If this were called earlier, such as before waiting in the queue, colleagues who sign in at once from one
+     * address would run out of tries before theirs are given back.
      */
-    ofSignIn(email: string, place: CallerPlace) {
+    countSignIn(email: string, place: CallerPlace) {
       const pair = pairOf(email, place)
       const ofPair: Key = ['guesser', asNetwork(pair)]
       if (place.device) return use([ofPair])

@@ -25,7 +25,7 @@ interface Caller {
 }
 
 /** Seconds after the password was given in which e-mail and password may be changed and the account deleted. */
-const recent = 300
+const RECENT_SECONDS = 300
 
 /** The client makes its `auth/…` code from the part before " : " and shows the rest as the message. */
 const refusal = (message: string) => new HTTPException(400, { message })
@@ -101,7 +101,7 @@ export const openIdentity = async ({
     expiresIn: String(TOKEN_SECONDS),
   })
 
-  /** The token's account and claims, or the client's error code if the token isn't valid. */
+  /** The token's account and claims, or the message of the refusal if the token isn't valid. */
   const holderOf = async (idToken: string) => {
     const claims = await tokens.read(idToken)
     if (!claims) return 'INVALID_ID_TOKEN'
@@ -117,16 +117,16 @@ export const openIdentity = async ({
   }
 
   const requireRecent = (signedInAt: number) => {
-    if (seconds() - signedInAt > recent) throw refusal('CREDENTIAL_TOO_OLD_LOGIN_AGAIN')
+    if (seconds() - signedInAt > RECENT_SECONDS) throw refusal('CREDENTIAL_TOO_OLD_LOGIN_AGAIN')
   }
 
-  const allow = (isAllowed: boolean) => {
+  const requireAllowed = (isAllowed: boolean) => {
     if (!isAllowed) throw tooMany()
   }
 
-  /** Queues work on a password. `work` itself counts its try: by then, earlier right passwords have got theirs back. */
+  /** Queues work on a password. Sign-ins count their tries in `work`: by then, earlier right passwords have got theirs back. */
   const inTurn = <T>(email: string, place: CallerPlace, work: () => Promise<T>) =>
-    queue(attempts.waitingAs(email, place), tooMany(), work)
+    queue(attempts.queuedCaller(email, place), tooMany(), work)
 
   /** Removes an account without an accepted invitation that has this e-mail, since its address may belong to somebody else. */
   const freeEmail = async (email: string, uid?: string) => {
@@ -154,13 +154,13 @@ export const openIdentity = async ({
         if (holder?.email) throw refusal('OPERATION_NOT_ALLOWED')
         // An anonymous account, to which e-mail and password can be added later.
         if (!holder && typed === undefined && !password) {
-          allow(attempts.ofSignUp(address))
+          requireAllowed(attempts.countSignUp(address))
           return startSession(await accounts.add('', '', now()), seconds())
         }
         const email = emailFrom(typed)
         checkNewPassword(password)
         const passwordHash = await inTurn(email, await placeOf(email), async () => {
-          allow(attempts.ofSignUp(address))
+          requireAllowed(attempts.countSignUp(address))
           return hashPassword(password)
         })
         await freeEmail(email)
@@ -180,7 +180,7 @@ export const openIdentity = async ({
         if (!password) throw refusal('MISSING_PASSWORD')
         const place = await placeOf(email)
         const account = await inTurn(email, place, async () => {
-          allow(attempts.ofSignIn(email, place))
+          requireAllowed(attempts.countSignIn(email, place))
           const found = await accounts.byEmail(email)
           const right = await passwordMatches(password, found?.password)
           if (!found || !right) throw refusal('INVALID_LOGIN_CREDENTIALS')
@@ -224,7 +224,7 @@ export const openIdentity = async ({
           if (!account.email) throw refusal('OPERATION_NOT_ALLOWED')
           requireRecent(claims.auth_time)
           if (password !== undefined) checkNewPassword(password)
-          allow(attempts.ofAddress(address))
+          requireAllowed(attempts.countRequest(address))
         }
         const newEmail = email === undefined ? undefined : emailFrom(email)
         if (newEmail) await freeEmail(newEmail, account.uid)

@@ -104,7 +104,7 @@ const VENDOR_KEYS_URL = 'https://www.googleapis.com/service_accounts/v1/jwk/secu
  * and throws when the keys can't be fetched, so that an outage isn't taken for a forgery.
  */
 export const hostedVerifier = (projectId: string, keysUrl = VENDOR_KEYS_URL) => {
-  // For an unknown key, the list is fetched again at once, whatever its age.
+  // For an unknown key, the cached list is fetched again sooner, but at most every 30 seconds.
   const keys = createRemoteJWKSet(new URL(keysUrl), { cacheMaxAge: 6 * 3600_000 })
   return async (idToken: string): Promise<TokenHolder | null> => {
     const claims = await readClaims(idToken, keys, 'RS256', projectId)

@@ -29,7 +29,7 @@ export const runCommand = nativeTool<{ command: string }>({
   asksAnyway: ({ command }, { session }) => leavesFolder(command, session.dir, session.temporaryFiles),
   async run({ command }, { session, settings, signal }) {
     const seconds = Math.max(5, settings.plugins.config.shellTimeout)
-    const output = { said: '', complained: '' }
+    const output = { stdout: '', stderr: '' }
     const keep = (name: keyof typeof output) => (piece: string) => {
       output[name] += piece
       if (output[name].length > 2 * MAX_KEPT_CHARS) output[name] = cutMiddle(output[name], MAX_KEPT_CHARS)
@@ -40,8 +40,8 @@ export const runCommand = nativeTool<{ command: string }>({
       windowsVerbatimArguments: true,
       endsDetached: true,
       until: AbortSignal.any([signal, timeout]),
-      onOutput: keep('said'),
-      onError: keep('complained'),
+      onOutput: keep('stdout'),
+      onError: keep('stderr'),
     })
     const { code: exitCode, error, hadLeft } = await ended
     const endNote = signal.aborted
@@ -50,10 +50,8 @@ export const runCommand = nativeTool<{ command: string }>({
         ? `[comando estourou o tempo de ${seconds}s e foi encerrado]`
         : ''
     const backgroundNote = hadLeft && !endNote ? `\n${BACKGROUND_ENDED}` : ''
-    const { said, complained } = output
-    const pieces = [said, complained && (said ? `\n[stderr]\n${complained}` : complained), error?.message].filter(
-      Boolean,
-    )
+    const { stdout, stderr } = output
+    const pieces = [stdout, stderr && (stdout ? `\n[stderr]\n${stderr}` : stderr), error?.message].filter(Boolean)
     const result = `${pieces.join('')}${endNote && `\n${endNote}`}${backgroundNote}`
     const code = endNote ? 1 : (exitCode ?? 1)
     return { code, text: `exit code ${code}\n${cutMiddle(result, MAX_RESULT_CHARS).trim() || '(sem saída)'}` }

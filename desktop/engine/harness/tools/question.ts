@@ -26,8 +26,8 @@ export const askUser = nativeTool<{ question: string; options?: unknown }>({
       multiple: false,
       custom: true,
     }
-    const event = { id: newId('quest'), ...turnOf(context.session), questions: [asked] }
-    const answers = await askPerson(context, { type: 'question.v2.asked', data: event })
+    const data = { id: newId('quest'), ...turnOf(context.session), questions: [asked] }
+    const answers = await askPerson(context, { type: 'question.v2.asked', data })
     return answers ? `Resposta da pessoa: ${(answers as string[][]).flat().join(', ')}` : NO_ANSWER
   },
 })

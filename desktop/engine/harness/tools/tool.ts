@@ -33,13 +33,13 @@ export interface Tool<Given = Arguments> {
   description: string
   parameters: object
   /** Creates the question to the person before the tool runs. Absent if the tool only reads. */
-  asks?(given: Given, job: ToolContext): PermissionCard | Promise<PermissionCard>
+  asks?(given: Given, context: ToolContext): PermissionCard | Promise<PermissionCard>
   /** Whether the person is asked even after they said "always". */
-  asksAnyway?(given: Given, job: ToolContext): boolean
+  asksAnyway?(given: Given, context: ToolContext): boolean
   source: 'native' | 'mcp'
   /** What an "always" applies to: see `EnginePermissionRequest`. */
   pattern: string
-  run(given: Given, job: ToolContext): Promise<Result>
+  run(given: Given, context: ToolContext): Promise<Result>
 }
 
 /** A tool of the engine itself. */
