@@ -7,7 +7,7 @@ import { offline } from './tools/build/offline.ts'
 import { removeSchemas } from './tools/build/remove-schemas.ts'
 import { words } from './tools/build/words.ts'
 
-/** On a busy machine the build's own times would be the first thing that a start prints. */
+/** Switches off a warning about slow plugins. On a busy machine, it would be the first thing that a start prints. */
 const checks = { bundlerTimings: false }
 
 /** The oldest browsers that the page runs in. The README names them too. */
@@ -27,7 +27,7 @@ export default defineConfig({
     },
     outDir: resolve(import.meta.dirname, 'dist/page'),
     emptyOutDir: true,
-    // Those of the last two years; page/kernel/old-browsers.ts has what some of them lack.
+    // The browsers of the last two years. page/kernel/old-browsers.ts has substitutes for what some of them lack.
     target: BROWSERS,
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },

@@ -9,7 +9,7 @@ const journeys = {
   sequence: { groupOrder: 1 },
   // The page draws in its next frame, so what it shows is waited for.
   expect: { poll: { timeout: 30_000 } },
-  // A browser mostly waits.
+  // At least four, even on a small machine, since a browser mostly waits.
   maxWorkers: Math.max(4, Math.floor(availableParallelism() * 0.75)),
 }
 
@@ -19,7 +19,7 @@ export default mergeConfig(
     test: {
       root: import.meta.dirname,
       sequence: { sequencer: LongestFirst },
-      // The end of what hangs: on a busy machine, what works may take many times as long as alone.
+      // Only to end a test that hangs: on a busy machine, any test may take many times as long as alone.
       testTimeout: 300_000,
       hookTimeout: 120_000,
       onConsoleLog: log => !log.includes('Lit is in dev mode'),
@@ -42,7 +42,7 @@ export default mergeConfig(
           test: {
             ...journeys,
             name: 'copies',
-            // What the copies of the service have to agree on, and what shows it to people.
+            // Tests of what several copies of the service have to agree on, and the journeys that depend on it.
             include: ['journeys/copies/*.test.ts', 'journeys/{rooms,guests,sync,console,limits}.test.ts'],
             env: { VELMORA_COPIES: '2' },
           },

@@ -34,7 +34,7 @@ test('the first administrator signs up with the printed code, another person see
   await page.getByRole('button', { name: 'Oceano' }).click()
   await page.getByRole('button', { name: 'Fechar' }).click()
   await page.getByTitle('Alternar claro/escuro').click()
-  // The theme is applied before any script has loaded, so that nothing flashes.
+  // The theme is applied before the program has loaded, so that nothing flashes.
   await page.route('**/assets/*.js', route => route.abort())
   await page.reload()
   expect(await page.evaluate(() => document.documentElement.className)).toBe('themed theme-oceano dark dark-mode')
@@ -152,7 +152,7 @@ test('a failed sign-in or sign-up shows the reason in the form and keeps the fie
   await showsError('Este e-mail já está cadastrado.')
 })
 
-test('without hosted services an account lives on the device and opens with a six-digit code', async () => {
+test('without hosted services an account lives on the device, and a six-digit code confirms the sign-up', async () => {
   const velmora = await startVelmora({
     VELMORA_DATA: temporaryFolder(),
     VELMORA_ACCOUNTS: 'device',
@@ -370,7 +370,7 @@ test('changing the language translates all texts at once and keeps typed text', 
   await page.getByRole('button', { name: 'Убрать', exact: true }).click()
   await page.getByRole('button', { name: 'Configurações' }).waitFor()
 
-  // Even if the texts of the other language arrive only after that.
+  // The account's language also stays if the texts of the previewed one arrive only after the dialog was closed.
   const late = newGate()
   await page.route('**/assets/zh-*.js', route => late.opened.then(() => route.continue()))
   await openProfile('Meu perfil', 'Meu Perfil')

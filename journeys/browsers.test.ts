@@ -21,8 +21,11 @@ const BROWSERS = [
 const ENTER = '\uE007'
 const PAGE_UP = '\uE00E'
 
-/** A proxy to the service on which the page's scripts never arrive. Its first page redirects once to a slow other one. */
-const startSlowly = async (service: string) => {
+/**
+ * A proxy to the service on which the page's scripts never arrive. Its first page redirects once to a slow other one: a page
+ * that somebody leaves while it is loading must not bring them back.
+ */
+const startSlowProxy = async (service: string) => {
   let redirect = `<script>setTimeout(() => { location.href = '/fora' }, 500)</script>`
   const server = createServer(async ({ url = '' }, answer) => {
     if (url.startsWith('/assets/')) return
@@ -49,7 +52,7 @@ test.for(BROWSERS)('sign-up, chat and rooms work in $name', async ({ name, progr
   })
   const command = await start()
   const person = before(command)
-  await command('Navigate', { url: await startSlowly(service.url) })
+  await command('Navigate', { url: await startSlowProxy(service.url) })
   await person.sees('Outro lugar')
   await person.open(service.url)
   await person.click('Criar conta')
@@ -107,7 +110,7 @@ test.for(BROWSERS)('sign-up, chat and rooms work in $name', async ({ name, progr
   await person.write('Mensagem para a equipe...', `Bom dia!${ENTER}`)
   await person.sees('Bom dia!')
 
-  // The browser puts each page into its back/forward cache, even while it works.
+  // The browser keeps each page that was left in its back/forward cache. One that was still saving must not block the next.
   for (const prompt of ['Volto logo', 'Já volto', 'Até já']) {
     await person.write('Digite seu prompt...', `${prompt}${ENTER}`)
     await person.open(`${service.url}/?de=fora`)

@@ -244,7 +244,7 @@ test('a reply continues in its thread while another is open, and a prompt in tha
 })
 
 test('a reload during a reply keeps the partial text and offers to ask again', async () => {
-  // A Vault thread, since sync would also store it.
+  // A Vault thread, since the sync would also store the partial text of any other.
   await useOwnServer(page, api)
   await newThread(page, 'Recarregada', 'Modo Cofre')
   const half = answersHalf('Metade da resposta')
@@ -398,7 +398,7 @@ test('a sign-out during a reply keeps it in its account, and the next account se
 /** The first of these tests restarts the service, and the second uses that one. */
 const afterRestart = newTestSequence()
 
-afterRestart('a model that has left the catalogue is told once the selection shows what there is', async () => {
+afterRestart('a prompt to a model that was removed gets an error, and the next one goes to another model', async () => {
   await newThread(page, 'Catálogo')
   await service.stop()
   service = await start('SEGUNDA', new URL(service.url).port, { MODEL_SILENCE_SECONDS: '3' })
@@ -410,6 +410,6 @@ afterRestart('a model that has left the catalogue is told once the selection sho
 })
 
 // Only this service has a short timeout for silent models: it would end the answers that other tests hold back.
-afterRestart('an outside API that never answers is told in the thread, and the button there asks again', () =>
+afterRestart('the thread shows the error of an API that never answers, and its button asks again', () =>
   failure('never answers', () => {}, /^Erro ao conectar: A API demorou demais para responder/),
 )

@@ -49,7 +49,7 @@ export const environmentFor = (api: ScriptedApi) => ({
   MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a', 'modelo-b'] }),
 })
 
-/** Starts the desktop program on a new computer and signs up there, by default with the code that its own service printed. */
+/** Starts the desktop program on a new computer and signs up, by default with the invitation code that its service printed. */
 export const startCoder = async (
   person: Person,
   environment: Record<string, string>,

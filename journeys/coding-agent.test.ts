@@ -18,7 +18,7 @@ beforeAll(async () => {
 })
 
 const button = (name: string) => coder.page.getByRole('button', { name, exact: true })
-/** The tools and messages of the latest request to the model. */
+/** The tools and the system message of the agent's latest request to the model. */
 const latest = () => {
   const { body } = api.requests.filter(({ body }) => body.tools).at(-1)!
   const tools = body.tools as { function: { name: string } }[]

@@ -103,7 +103,7 @@ test('files that an agent changes are opened and shown as a diff', async () => {
   await editor().getByText('p {}').waitFor()
   expect(await tab('novo.css').count()).toBe(1)
 
-  // A reload closes the tabs, and so removes their marks in the tree.
+  // A reload closes the tabs of saved files, and so removes their marks in the tree.
   await leaf('leia.md').click()
   await tab('leia.md').waitFor()
   await page.reload()

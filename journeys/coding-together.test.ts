@@ -134,7 +134,7 @@ test('each project is shown separately, and a reload by the host ends neither it
   await page.getByRole('button', { name: 'Permitir uma vez' }).click()
   await said(colleague, 'Rodei.').waitFor()
   await card.waitFor({ state: 'detached' })
-  // Two reloads in a row don't end it either.
+  // Two reloads in a row don't end the shared session either.
   await page.reload({ waitUntil: 'commit' })
   await page.locator('#codeRecentes').waitFor()
   await page.reload()
@@ -279,7 +279,7 @@ test('an agent’s events are deleted from the room when the host’s window clo
   await host.ask('Rode')
   await expect.poll(storedEvents).toEqual([true, true])
 
-  // Another device of the host doesn't delete it.
+  // The events stay when the host enters the room on another device.
   const browser = await (await newDevice()).newPage()
   await signIn(browser, service.url, ana)
   await reopen(browser)

@@ -11,7 +11,7 @@ import { calls, later, type ScriptedApi, says } from './scripted-api'
 const test = newTestSequence()
 
 /** The button that opens the coding screen with our own engine, where `opencode` is offered too. */
-const OURS = 'Laboratório/Agente'
+const OWN_ENGINE_BUTTON = 'Laboratório/Agente'
 
 let api: ScriptedApi
 let computer: Computer
@@ -28,7 +28,7 @@ beforeAll(async () => {
   ;({ api, plans } = model)
   const coder = await startCoder(ana, environmentFor(api), { programs: OPENCODE_STAND_IN })
   ;({ computer, desktop, page, open, idle } = coder)
-  await page.getByRole('button', { name: OURS }).click()
+  await page.getByRole('button', { name: OWN_ENGINE_BUTTON }).click()
 })
 
 const project = (name: string) => page.locator('#codeRecentes').getByRole('button', { name }).first()
@@ -250,7 +250,7 @@ test('a project whose folder is gone shows an error, and can be removed from the
   await button('Excluir').click()
   await row.waitFor({ state: 'detached' })
 
-  // A new session, for example with another model, also stays on the list.
+  // A project also gets onto the list if its session only begins later, for example with another model.
   computer.picks(folder)
   await page.getByTitle('Escolher pasta').click()
   await page.getByText(`A pasta ${folder} não existe mais.`).waitFor()
@@ -457,14 +457,14 @@ test('the coding screen is unchanged after a visit to the admin console', async 
   await button('Admin').click()
   await page.getByText('Tokens por API').waitFor()
   await button('Voltar ao app').click()
-  await page.getByRole('button', { name: OURS }).click()
+  await page.getByRole('button', { name: OWN_ENGINE_BUTTON }).click()
   expect(await bar()).toEqual(before)
 })
 
 /** All descendants of a process. */
-const below = (parent: number): number[] => {
+const descendantsOf = (parent: number): number[] => {
   const children = `${spawnSync('pgrep', ['-P', `${parent}`]).stdout}`.split('\n').filter(Boolean).map(Number)
-  return children.flatMap(child => [child, ...below(child)])
+  return children.flatMap(child => [child, ...descendantsOf(child)])
 }
 
 test('when `opencode` crashes, the turn ends and the project continues with a new process', async () => {
@@ -474,7 +474,9 @@ test('when `opencode` crashes, the turn ends and the project continues with a ne
   plans.Dure = [({ say }) => say('Começo')]
   await ask('Dure muito')
   await said('Começo').waitFor()
-  const engine = below(desktop.process.pid!).find(id => /opencode/.test(readFileSync(`/proc/${id}/cmdline`, 'utf8')))!
+  const engine = descendantsOf(desktop.process.pid!).find(id =>
+    /opencode/.test(readFileSync(`/proc/${id}/cmdline`, 'utf8')),
+  )!
   process.kill(engine, 'SIGKILL')
   await page.locator('.trouble', { hasText: 'o motor de código encerrou' }).waitFor()
   await idle()
@@ -497,7 +499,7 @@ test('a sign-out ends the agents, and the next account sees nothing of them', as
   await page.getByRole('dialog').getByRole('button', { name: 'Sair' }).click()
   await last.hungUp
   await desktop.signUp(bruno)
-  await page.getByRole('button', { name: OURS }).click()
+  await page.getByRole('button', { name: OWN_ENGINE_BUTTON }).click()
   await page.getByText('Continuar de onde parou').waitFor()
   await project('loja').click()
   await page.getByText('Tudo pronto em').waitFor()

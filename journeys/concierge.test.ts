@@ -434,7 +434,7 @@ test('a false claim of the model is marked as not done', async () => {
   scriptAnswers('[[ACAO:mover-thread::1::Lua]]', 'Pronto, movi a thread.')
   await request(page, 'Mova a thread para a Lua')
   await panel(page).getByText('O último passo não deu certo.').waitFor()
-  // The model has no answer to the failure, and learns of it with the person’s new direction.
+  // The model answers nothing to the failure, so it is told again with the person's next message.
   const silence = later(says(''))
   const asked = requests.length
   scriptAnswers('[[ACAO:mover-thread::1::Lua]]', silence, 'Ela fica onde está.')

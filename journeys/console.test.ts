@@ -36,7 +36,7 @@ test('an organisation gets an admin, who invites a member by e-mail', async () =
   await founder.getByRole('button', { name: 'Definir admin' }).click()
   await founder.getByRole('dialog').getByRole('textbox').fill(bruno.email)
   await founder.getByRole('button', { name: 'Salvar', exact: true }).click()
-  // Nothing proves whose address it is, so the admin has to confirm it.
+  // Nothing proves whose e-mail address it is, so the SuperAdmin has to confirm it.
   await founder.getByRole('button', { name: 'Sim, é ela' }).click()
   await founder.getByText('Feito. Usuário definido como Admin de empresa.').waitFor()
   await founder.getByRole('button', { name: 'OK' }).click()
@@ -85,7 +85,7 @@ test('an organisation gets an admin, who invites a member by e-mail', async () =
     await messages.waitFor({ state: 'detached' })
   }
 
-  // The open page still shows the organisation, but the person now administers the platform.
+  // Bruno's open page still shows his organisation, although he now administers the platform.
   await founder.getByRole('navigation').getByRole('button', { name: 'SuperAdmins' }).click()
   await founder.getByLabel('E-mail').fill(bruno.email)
   for (const place of [founder, founder.getByRole('dialog')]) {

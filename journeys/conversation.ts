@@ -67,7 +67,7 @@ export const isStored = (page: Page, text: string | RegExp) =>
     text,
   )
 
-/** Rates an answer. Retries, since the stars only show while the pointer is over the row, which may still move. */
+/** Rates an answer. Retries, since only one star shows until the pointer is over the row, which may still move. */
 export const rate = (answer: Locator, stars: number) =>
   vi.waitFor(
     async () => {

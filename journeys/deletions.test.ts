@@ -19,7 +19,7 @@ const analysis = {
   perguntas: {},
 }
 
-/** Sends a request to the service with Ana's device token. */
+/** Sends a request to the service as Ana. */
 const ask = (path: string, body: object, method = 'POST') =>
   fetch(velmora.url + path, {
     method,
@@ -219,7 +219,7 @@ test('when two devices delete a thread, write in it or make it private, nothing 
   expect(await readLeftovers()).toEqual(expected)
 })
 
-test('a thread made private on one device stays on the device with its files until it is made private there too', async () => {
+test('a thread made private on one device stays synced on the other until it is made private there too, and keeps its files', async () => {
   await newThread(phone, 'Fotos')
   await dropFiles(conversation(phone), [{ name: 'foto.txt', bytes: Buffer.from('Uma praia') }])
   await phone.getByRole('listitem').filter({ hasText: 'foto.txt' }).getByText('palavras').waitFor()

@@ -188,7 +188,7 @@ test('after a restart the servers are connected again, and a sign-out removes th
   await page.getByRole('button', { name: /^Abrir: Receitas/ }).click()
   await openPanel()
   await server('arquivos').getByText('online').waitFor()
-  // Without a keychain, a sign-in lasts until the program ends.
+  // Without a keychain, the sign-in to a tool server lasts until the program ends.
   await server('agenda').getByText('Faça o login na janela do navegador.').waitFor()
   await expect.poll(desktop.openedUrls).toHaveLength(2)
   await paste('mcp add outro node')

@@ -48,10 +48,10 @@ beforeAll(async () => {
   await desktop.signUp(ana)
 })
 
-const sequence = (...answers: string[]) => {
+const scriptAnswers = (...answers: string[]) => {
   api.answer = asked => (asked.body.stream ? says(answers.shift() ?? 'Pronto.')(asked) : says('Resumo.')(asked))
 }
-const question = () => api.requests.filter(({ body }) => body.stream).at(-1)!
+const latestRequest = () => api.requests.filter(({ body }) => body.stream).at(-1)!
 
 /** Applies the latest code of the conversation to a file. */
 const applyTo = async (path: string) => {
@@ -70,13 +70,13 @@ test('a linked folder is shown, read by the model and written to', async () => {
   await conversation(page).getByText('2 arquivos/pastas encontrados').waitFor()
   expect(await page.locator('#chatFolderBar').textContent()).toContain(project)
 
-  sequence('Vou ver.\n[READ:textos\\início.md]', 'É a padaria da Lúcia:\n\n```md\n# Padaria da Lúcia\n```')
+  scriptAnswers('Vou ver.\n[READ:textos\\início.md]', 'É a padaria da Lúcia:\n\n```md\n# Padaria da Lúcia\n```')
   await panel.getByLabel('Selecionar para o prompt: textos').check()
   await panel.getByRole('button', { name: 'Enviar ao prompt' }).click()
   await send(page, 'De quem é este site?')
   await conversation(page).getByText('É a padaria da Lúcia').waitFor()
   await waitForReply(page)
-  const sentTexts = question().body.messages.map(({ content }) => content)
+  const sentTexts = latestRequest().body.messages.map(({ content }) => content)
   expect(sentTexts).toContainEqual(expect.stringContaining('📄 textos/início.md'))
   expect(sentTexts).toContainEqual(
     expect.stringMatching(/= pasta ".+site\/textos"\n\n\[caminho: .+\]\n\nDe quem é este site\?$/),
@@ -92,7 +92,7 @@ test('a linked folder is shown, read by the model and written to', async () => {
   await panel.getByText('título.md').waitFor()
   expect(readFileSync(join(project, 'textos/título.md'), 'utf8')).toBe('# Padaria da Lúcia\n')
 
-  // Earlier versions didn't store this list of links.
+  // Earlier versions didn't store the list of linked folders.
   await page.evaluate(() => {
     for (const key of Object.keys(localStorage)) if (/linked-folders/.test(key)) localStorage.removeItem(key)
   })
@@ -104,7 +104,7 @@ test('code from a reply replaces a file only if the model has read its present v
   const path = join(project, 'preço[1].js')
   const dialog = page.getByRole('dialog')
   writeFileSync(path, 'const base = 10\r\nconst taxa = 2\r\n')
-  sequence('[READ:preço[1].js]', '```js\nconst base = 10\nconst taxa = 3\n```')
+  scriptAnswers('[READ:preço[1].js]', '```js\nconst base = 10\nconst taxa = 3\n```')
   await send(page, 'Aumente a taxa')
   await conversation(page).getByText('const taxa = 3').waitFor()
   await waitForReply(page)
@@ -121,7 +121,7 @@ test('code from a reply replaces a file only if the model has read its present v
 
   const long = 'const outra = 1\n'.repeat(5000)
   writeFileSync(path, long)
-  sequence('[READ:preço[1].js]', '```js\nconst outra = 2\n```')
+  scriptAnswers('[READ:preço[1].js]', '```js\nconst outra = 2\n```')
   await send(page, 'E agora?')
   await conversation(page).getByText('A IA só leu o começo de preço[1].js').waitFor()
   await conversation(page).getByText('const outra = 2').waitFor()
@@ -133,7 +133,7 @@ test('code from a reply replaces a file only if the model has read its present v
   rmSync(path)
 })
 
-test('a click on the button opens a lost folder dialog again', async () => {
+test('a second click on the button replaces a folder dialog that was lost behind the window', async () => {
   const picked = join(computer.home, 'picked')
   rmSync(picked)
   // A pipe without a writer: the dialog never returns, as if it were hidden behind the window.
@@ -158,7 +158,7 @@ test('a thread can’t read another picked folder, and writes there only after c
   symlinkSync(other, link)
   computer.picks(other)
   await page.evaluate(() => window.workspace!.selectFolder())
-  sequence('Vou ver.\n[READ:elo/segredo.txt]')
+  scriptAnswers('Vou ver.\n[READ:elo/segredo.txt]')
   await send(page, 'Qual é a senha?')
   await conversation(page).getByText('Erro ao ler elo/segredo.txt: isto fica fora da pasta vinculada.').waitFor()
   await waitForReply(page)
@@ -303,7 +303,7 @@ test('an agent searches, asks and writes in a project, and ends at sign-out', as
     { cwd: project, localUrl: api.url },
   )
   await expect.poll(() => runningWith(NAP)).toContain('sleep')
-  expect(question().body.messages[3].content).toBe('textos/início.md:1: Bem-vindos à padaria da Lúcia')
+  expect(latestRequest().body.messages[3].content).toBe('textos/início.md:1: Bem-vindos à padaria da Lúcia')
   expect(readFileSync(join(project, 'agente.txt'), 'utf8')).toBe('Achei.')
   await page.evaluate(() => window.velmoraDesktop!.setAccount(null))
   await expect.poll(() => runningWith(NAP)).toBe('')
@@ -333,7 +333,8 @@ test('a newer version is announced until dismissed, and quitting leaves no proce
 })
 
 /** The process id of the service that the program has started. */
-const service = () => Number(`${spawnSync('pgrep', ['-P', `${desktop.process.pid}`, '-f', 'service/main.js']).stdout}`)
+const findServicePid = () =>
+  Number(`${spawnSync('pgrep', ['-P', `${desktop.process.pid}`, '-f', 'service/main.js']).stdout}`)
 
 test('a reply is completed although the service was killed in the middle of it', async () => {
   page = desktop.page
@@ -341,8 +342,8 @@ test('a reply is completed although the service was killed in the middle of it',
   await newThread(page, 'Contos')
   await send(page, 'Conte uma história')
   await conversation(page).getByText('Era uma vez').waitFor()
-  sequence('Era uma vez um gato.')
-  process.kill(service(), 'SIGKILL')
+  scriptAnswers('Era uma vez um gato.')
+  process.kill(findServicePid(), 'SIGKILL')
   await conversation(page).getByText('Era uma vez um gato.').waitFor()
   await waitForReply(page)
   expect(await conversation(page).innerText()).not.toContain('Erro')
@@ -351,7 +352,7 @@ test('a reply is completed although the service was killed in the middle of it',
 test('when the program is killed, its child processes end too', async () => {
   await page.evaluate(([folder, nap]) => window.velmoraCode!.termRun(nap, folder), [project, NAP])
   await expect.poll(() => runningWith(NAP)).toContain('sleep')
-  const servicePid = service()
+  const servicePid = findServicePid()
   desktop.process.kill('SIGKILL')
   await expect.poll(() => runningWith(NAP) + runningWith(computer.home)).toBe('')
   await expect.poll(() => existsSync(`/proc/${servicePid}`)).toBe(false)

@@ -46,7 +46,7 @@ const shows = async (text: string, file = '', where = page) => {
 }
 
 /** Waits until the draft is stored, which happens a moment after the last key. */
-const isKept = (text: string) =>
+const waitForStoredDraft = (text: string) =>
   expect.poll(() => page.evaluate(() => localStorage.getItem('velmora-drafts'))).toContain(text)
 
 /** Crashes the tab and opens another one. */
@@ -60,13 +60,13 @@ test('a draft with a file survives a crash of its tab, and can then be sent', as
   await newThread(page, 'Festa')
   await attach('lista.txt', 'Bolo de fubá')
   await promptBox(page).pressSequentially('O que falta?')
-  await isKept('O que falta?')
+  await waitForStoredDraft('O que falta?')
   await crash()
   await openThread(page, 'Festa')
   await shows('O que falta?', 'lista.txt')
   api.answer = says('Velas.')
   await promptBox(page).press('Enter')
-  // The page may request the list of models first.
+  // The prompt may be sent a moment later, since the page loads the list of models first.
   await expect.poll(() => JSON.stringify(api.requests)).toContain('Bolo de fubá')
   await waitForReply(page)
   await shows('')
@@ -75,12 +75,12 @@ test('a draft with a file survives a crash of its tab, and can then be sent', as
 test('a draft on the start screen survives a crash, with and without a file', async () => {
   await goToGrid(page)
   await promptBox(page).pressSequentially('Para onde vamos')
-  await isKept('Para onde vamos')
+  await waitForStoredDraft('Para onde vamos')
   await crash()
   await shows('Para onde vamos')
   await attach('mapa.txt', 'Norte')
   await promptBox(page).pressSequentially(' em julho?')
-  await isKept('em julho?')
+  await waitForStoredDraft('em julho?')
   await page.reload()
   await shows('Para onde vamos em julho?', 'mapa.txt')
   await promptBox(page).press('Enter')
@@ -92,7 +92,7 @@ test('a draft on the start screen survives a crash, with and without a file', as
 test('a draft that is sent in one window disappears from the others', async () => {
   await openThread(page, 'Festa')
   await promptBox(page).pressSequentially('Quantas velas?')
-  await isKept('Quantas velas?')
+  await waitForStoredDraft('Quantas velas?')
   const other = await device.newPage()
   await other.goto(velmora.url)
   await openThread(other, 'Festa')
@@ -106,7 +106,7 @@ test('a draft that is sent in one window disappears from the others', async () =
 test('deleting a thread on another device keeps its unsent draft', async () => {
   await attach('convite.txt', 'Sábado')
   await promptBox(page).pressSequentially('Escreva o convite')
-  await isKept('Escreva o convite')
+  await waitForStoredDraft('Escreva o convite')
   const other = await device.newPage()
   await other.goto(velmora.url)
   await other.getByRole('article', { name: 'Festa', exact: true }).waitFor()

@@ -114,7 +114,7 @@ test('a thread is exported as one HTML file with its pictures, code and cards', 
   for (const part of ['Monte um roteiro', 'Três dias em Lisboa', 'praia.svg', 'mapa.svg', '12 km', 'Ideia retirada']) {
     expect(text).toContain(part)
   }
-  // The text isn't in the hidden parts of the file either.
+  // What a conversation doesn't show isn't in the file either.
   expect(await file.content()).not.toMatch(/Arquivo do disco|Texto do arquivo|arquiteta/)
   const widths = (images: (HTMLElement | SVGElement)[]) => images.map(one => (one as HTMLImageElement).naturalWidth > 0)
   expect(await file.locator('img[src^="data:"]').evaluateAll(widths)).toEqual([true, true, true])
@@ -143,7 +143,7 @@ test('another account imports the file and continues the conversation', async ()
   await other.locator('input[type=file]').setInputFiles(exported)
   await reads(other, 'Memória importada do arquivo "lisboa.html"')
   await waitForReply(other)
-  // Without this button, since a new answer would replace the imported text.
+  // There is no such button, since a new answer would replace the imported text.
   expect(await other.getByRole('button', { name: 'Nova resposta' }).count()).toBe(0)
   expect(api.requests.at(-1)?.question).toContain('Usuário: Monte um roteiro')
   // If the conversation is too long for the model, its end is used.

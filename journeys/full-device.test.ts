@@ -8,7 +8,7 @@ import { ana, atTheEnd, newDevice, signIn, signInNewAccount, startVelmora, tempo
 import { says, startScriptedApi } from './scripted-api'
 
 /** Writes more than the browser believes to have space for, since only then does it check the new quota. */
-const askForMuch = (page: Page) =>
+const exceedQuota = (page: Page) =>
   page.evaluate(async () => {
     const opening = indexedDB.open('Filler')
     opening.onupgradeneeded = () => opening.result.createObjectStore('filler', { autoIncrement: true })
@@ -40,14 +40,14 @@ const begin = async (disk?: string) => {
   const browser = await device.newCDPSession(page)
   const { origin } = new URL(velmora.url)
   /** Sets the page's storage quota, in bytes. */
-  const giveRoom = (quotaSize: number) => browser.send('Storage.overrideQuotaForOrigin', { origin, quotaSize })
+  const setQuota = (quotaSize: number) => browser.send('Storage.overrideQuotaForOrigin', { origin, quotaSize })
   const fillUp = async () => {
-    await giveRoom(1)
-    await askForMuch(page)
+    await setQuota(1)
+    await exceedQuota(page)
   }
-  if (!disk) await giveRoom(8_000_000)
+  if (!disk) await setQuota(8_000_000)
   await signInNewAccount(page, velmora.url, ana, velmora.invite)
-  return { api, velmora, device, page, fillUp, giveRoom }
+  return { api, velmora, device, page, fillUp, setQuota }
 }
 
 /** Mounts a disk that the test can fill completely; undefined without the permission to mount. */
@@ -83,7 +83,7 @@ const newDisk = () => {
 }
 
 test('a full device stays usable, and moves its data into the database once there is space', async () => {
-  const { api, page, fillUp, giveRoom } = await begin()
+  const { api, page, fillUp, setQuota } = await begin()
   await newThread(page, 'Diário', 'Modo Cofre')
   await newThread(page, 'Viagem')
   await fillUp()
@@ -106,7 +106,7 @@ test('a full device stays usable, and moves its data into the database once ther
   await reads('Leve um casaco.')
   await notice.waitFor()
 
-  await giveRoom(8_000_000)
+  await setQuota(8_000_000)
   await expect
     .poll(async () => {
       await page.clock.runFor(5000)

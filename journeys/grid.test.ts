@@ -25,7 +25,7 @@ const side = (name: string | RegExp) => page.getByRole('navigation').getByRole('
 const search = () => page.getByRole('searchbox')
 const dialog = () => page.getByRole('dialog')
 /** Changes another part of the page without moving the focus. */
-const elsewhere = () => page.evaluate(() => document.querySelector<HTMLElement>('#submenuArrow')!.click())
+const changeElsewhere = () => page.evaluate(() => document.querySelector<HTMLElement>('#submenuArrow')!.click())
 
 beforeAll(async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
@@ -53,7 +53,7 @@ test('marking a favourite by keyboard keeps the focus when the card moves to the
 test('text being typed on a card survives redraws and a reload', async () => {
   const title = card('Viagem').getByLabel('Título')
   await title.fill('Viagem de julho')
-  await elsewhere()
+  await changeElsewhere()
   await page.locator('#threadSubmenu').waitFor()
   await expect.poll(() => title.inputValue()).toBe('Viagem de julho')
   await title.press('Enter')
@@ -73,7 +73,7 @@ test('several tags can be typed in a row, and a click on one finds its threads',
   await card('Viagem de julho').getByRole('button', { name: 'Adicionar tag' }).click()
   await expect.poll(() => page.evaluate(() => getSelection()?.toString())).toBe('nova tag')
   await page.keyboard.type('praia')
-  await elsewhere()
+  await changeElsewhere()
   await page.keyboard.press('Enter')
   await expect.poll(() => tags.count()).toBe(2)
   await page.keyboard.type('família')

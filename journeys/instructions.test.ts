@@ -24,7 +24,7 @@ beforeAll(async () => {
 
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
 const title = () => page.getByRole('heading', { name: 'Administração' })
-const inConsole = async (tab: string, part?: string) => {
+const openConsole = async (tab: string, part?: string) => {
   if (!(await title().count())) await press('Admin')
   await press(tab)
   if (part) await press(part)
@@ -44,7 +44,7 @@ const sentWith = async (question: string) => {
 }
 
 test('a SuperAdmin adds an API for everybody and chooses the default model', async () => {
-  await inConsole('Plataforma', 'IA & APIs')
+  await openConsole('Plataforma', 'IA & APIs')
   await press('Adicionar API')
   await page.getByLabel('Fornecedor').selectOption('Outro (endpoint próprio)')
   await page.getByLabel('ID (curto').fill('casa')
@@ -64,13 +64,13 @@ test('a SuperAdmin adds an API for everybody and chooses the default model', asy
 
 test('saved instructions are sent with the next request while they are switched on', async () => {
   const text = 'Cite a norma ABNT quando fizer sentido.'
-  await inConsole('Plataforma', 'Instruções & apps')
+  await openConsole('Plataforma', 'Instruções & apps')
   await box().fill(text)
   await press('Salvar instruções')
   await page.getByText('Salvo, mas desativado — não vai nas mensagens.').waitFor()
   expect(await sentWith('Primeira')).not.toContain(text)
 
-  await inConsole('Plataforma', 'Instruções & apps')
+  await openConsole('Plataforma', 'Instruções & apps')
   await always().check()
   await press('Salvar instruções')
   await page.getByText(`Salvo e ATIVO (${text.length} caracteres).`).waitFor()
@@ -78,7 +78,7 @@ test('saved instructions are sent with the next request while they are switched 
 })
 
 test('a change by another admin is shown before it is replaced', async () => {
-  await inConsole('Plataforma', 'Instruções & apps')
+  await openConsole('Plataforma', 'Instruções & apps')
   await expect.poll(() => box().inputValue()).toContain('ABNT')
   const other = await page.context().newPage()
   await other.goto(page.url())
@@ -103,12 +103,12 @@ test('a change by another admin is shown before it is replaced', async () => {
 })
 
 test('drafting an organisation’s instructions fills the box without saving', async () => {
-  await inConsole('Organização')
+  await openConsole('Organização')
   await page.getByLabel('Nome da empresa').fill('Pontes Firmes')
   await press('Criar empresa')
   await page.getByText('Pontes Firmes').first().waitFor()
   const choose = async () => {
-    await inConsole('Plataforma', 'Instruções & apps')
+    await openConsole('Plataforma', 'Instruções & apps')
     await page.getByLabel('O que você está editando').selectOption('Empresa: Pontes Firmes')
     await page.getByText('Ver o que sua empresa herda da plataforma').waitFor()
   }
@@ -167,7 +167,7 @@ test('a project tool can be connected for an organisation and disconnected', asy
 
 test('on a slow network the console keeps typed text, and a double click acts once', async () => {
   const limit = page.getByLabel('Mensagens por dia:')
-  await inConsole('Plataforma', 'Acesso & limites')
+  await openConsole('Plataforma', 'Acesso & limites')
   await limit.waitFor()
   await press('Busca')
   await page.route('**/admin/**', async route => {
@@ -216,7 +216,7 @@ test('on a slow network the console keeps typed text, and a double click acts on
   await page.keyboard.type('0')
   expect(await quota.inputValue()).toBe('90')
 
-  await inConsole('Plataforma', 'Acesso & limites')
+  await openConsole('Plataforma', 'Acesso & limites')
   expect(await limit.inputValue()).toBe('250')
   await page.unrouteAll({ behavior: 'wait' })
 })

@@ -52,7 +52,7 @@ export const byKeyboard = async (page: Page) => {
   if (page.url() !== 'about:blank') await page.reload()
   const { keyboard } = page
   /** The accessible name of the focused element. */
-  const here = () =>
+  const focusedName = () =>
     page.evaluate(() => {
       let element = document.activeElement as HTMLInputElement | null
       while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement as HTMLInputElement
@@ -60,24 +60,24 @@ export const byKeyboard = async (page: Page) => {
       const name = element.getAttribute('aria-label') ?? (element.labels?.[0] ?? element).textContent ?? ''
       return name.replace(/\s+/g, ' ').trim()
     })
-  /** Presses Tab until the element with this name has the focus. */
-  const reach = async (name: string | RegExp, key = 'Tab') => {
+  /** Moves the focus by Tab, or by another key, until it is on the element with this name. */
+  const reach = async (name: string | RegExp, moveKey = 'Tab') => {
     const passedBy: string[] = []
     for (let steps = 0; steps < 120; steps++) {
       await nextFrame(page)
-      const at = await here()
+      const at = await focusedName()
       if (typeof name === 'string' ? at === name : name.test(at)) return
       passedBy.push(at)
-      await keyboard.press(key)
+      await keyboard.press(moveKey)
     }
     throw new Error(`The Tab key doesn't reach ${name}. It came by:\n${passedBy.join('\n')}`)
   }
   return {
-    here,
+    focusedName,
     reach,
     heard: () => page.evaluate(() => (window as unknown as { heard: string[] }).heard),
-    async press(name: string | RegExp, key = 'Tab') {
-      await reach(name, key)
+    async press(name: string | RegExp, moveKey = 'Tab') {
+      await reach(name, moveKey)
       // People first hear what has the focus. A second Enter right after it has moved is dropped: see page/kernel/presses.ts.
       await page.waitForTimeout(350)
       await keyboard.press('Enter')

@@ -71,7 +71,7 @@ const waitAfterActions = (page: Page) => {
   }
 }
 
-/** Makes the pages of a browser context behave as if a person used them. */
+/** Makes tests use the pages of a browser context like a person, who sees the result of each action before the next one. */
 export const actLikePerson = async (context: BrowserContext) => {
   context.setDefaultTimeout(30_000)
   context.on('page', waitAfterActions)
@@ -79,12 +79,12 @@ export const actLikePerson = async (context: BrowserContext) => {
   await applyFrameDelay(context)
 }
 
-/** Takes a page offline until others notice. Retries, since a page that is just reconnecting keeps its connection. */
-export const goOffline = async (page: Page, isNoticed: () => Promise<unknown>) => {
+/** Takes a page offline, and returns once others notice. Retries, since a page that is reconnecting keeps its connection. */
+export const goOffline = async (page: Page, untilNoticed: () => Promise<unknown>) => {
   for (let tries = 4; ; tries--) {
     await page.context().setOffline(true)
     try {
-      return await isNoticed()
+      return await untilNoticed()
     } catch (problem) {
       if (!tries) throw problem
     }
@@ -113,7 +113,7 @@ const newContextIn = async (folder: string, options: BrowserContextOptions) => {
   return context
 }
 
-/** Creates a browser context, as the device of another person. Errors in its pages fail the test at the end. */
+/** Creates a browser context, which stands for a device of its own. Errors in its pages fail the test at the end. */
 export const newDevice = async (extraOptions: BrowserContextOptions = {}, folder?: string): Promise<BrowserContext> => {
   const options: BrowserContextOptions = {
     locale: 'pt-BR',

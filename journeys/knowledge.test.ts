@@ -43,7 +43,7 @@ const drop = async (page: Page, file: { name: string; mimeType: string; buffer: 
 }
 
 /** The number of threads whose knowledge graph is stored on this device. */
-const graphs = (page: Page) =>
+const countGraphs = (page: Page) =>
   page.evaluate(
     () =>
       new Promise<number>(done => {
@@ -79,7 +79,7 @@ const cardsOn = (page: Page) =>
   )
 
 /** Remembers the stored queue of analyses. The returned function restores it, as if the page had closed too early. */
-const rememberWaiting = async (page: Page) => {
+const rememberQueue = async (page: Page) => {
   const remembered = await page.evaluateHandle(async () => {
     const database = await new Promise<IDBDatabase>(done => {
       const opening = indexedDB.open('Pendrel')
@@ -204,7 +204,7 @@ test('a PDF can be added to a thread’s knowledge base, used in answers, copied
   expect(sent).not.toContain('segundo fornecedor homologado')
   expect(sent).not.toContain(analysis.resumo)
 
-  // Only threads with a knowledge base at the service warn that it is deleted there later.
+  // Only threads with a knowledge base of their own at the service warn that it is deleted there later.
   await goToGrid(page)
   for (const [title, stays] of Object.entries({ Balanço: 1, Migração: 0, Compras: 0 })) {
     const card = page.getByRole('article', { name: title, exact: true })
@@ -250,7 +250,7 @@ test('the analysis of a document survives reloads and lost connections, and can 
     })
     return { free }
   })
-  // When a page is reloaded, Firefox closes its connections at once, even if the new page takes long to arrive.
+  // The old page sees the analysis fail before the new one arrives, as in Firefox, where a reload first closes all connections.
   const cut = async (route: Route) => {
     asked.refuse(401, { error: 'Bad key' })
     await lock.evaluate(({ free }) => free)
@@ -300,7 +300,7 @@ test('the analysis of a document survives reloads and lost connections, and can 
   await failure.waitFor()
   expect(api.requests).toHaveLength(count)
   api.answer = asked => says(JSON.stringify(analysis))(asked)
-  const restoreQueue = await rememberWaiting(page)
+  const restoreQueue = await rememberQueue(page)
   await failure.getByRole('button', { name: 'Tentar novamente' }).click()
   await conversation(page).getByText('"atas.md" entrou na base desta thread: 2 conceitos').waitFor()
   await expect.poll(() => isStored(page, /"analysis":{[^}]*"name":"atas.md"/)).toBe(true)
@@ -379,7 +379,7 @@ test('a Vault thread analyses documents on the person’s own server, and sends 
   await drop(page, rules)
   await dialog(page).getByText('Pronto! 2 conceitos, 1 relações.').waitFor()
   await close(page)
-  expect(await graphs(page)).toBe(1)
+  expect(await countGraphs(page)).toBe(1)
   await newThread(page, 'Outra')
   await page.getByRole('button', { name: 'Voltar', exact: true }).click()
   const card = page.getByLabel('Condomínio', { exact: true })
@@ -387,7 +387,7 @@ test('a Vault thread analyses documents on the person’s own server, and sends 
   await card.getByTitle('Arquivar ou excluir').click()
   await card.getByRole('button', { name: /Excluir/ }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Excluir' }).click()
-  await expect.poll(() => graphs(page)).toBe(0)
+  await expect.poll(() => countGraphs(page)).toBe(0)
 })
 
 test('a thread with sixty documents answers follow-up questions, also with a small model', async () => {
@@ -426,7 +426,7 @@ test('a thread with sixty documents answers follow-up questions, also with a sma
     ...[previous, 'E quando vence?', 'Quem responde por ele?', 'E o contrato 17?', 'Quando ele vence?'],
     ...['E o 23?', 'Qual dos dois custa mais?', 'Posso sair antes?', 'Há multa?', 'Resuma o que vimos até aqui.'],
   ]) {
-    // The switch for tools is on, but none are connected.
+    // From this question on, the switch for tools is on, but none are connected.
     if (question === 'Há multa?') await page.getByRole('button', { name: 'Auto MCP' }).click()
     await send(page, question)
     await conversation(page).getByText(`Sobre "${question}"`).waitFor()

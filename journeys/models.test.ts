@@ -33,7 +33,7 @@ beforeAll(async () => {
   await signInNewAccount(page, velmora.url, ana, velmora.invite)
 })
 
-const settings = async (tab: string) => {
+const openSettings = async (tab: string) => {
   await page.getByRole('button', { name: 'Configurações' }).click()
   await page.getByRole('tab', { name: tab, exact: true }).click()
 }
@@ -44,7 +44,7 @@ const row = () => page.locator('.api').filter({ hasText: 'Modelos da Ana' })
 const chip = () => page.locator('.ai-config > button')
 
 test('a person can add an API: its test shows what is wrong, and its models join the selection', async () => {
-  await settings('IA')
+  await openSettings('IA')
   await page.getByText('Nenhuma API cadastrada ainda.').waitFor()
   await page.getByRole('button', { name: 'Adicionar API' }).click()
   await probe()
@@ -74,7 +74,7 @@ test('a person can add an API: its test shows what is wrong, and its models join
   await showsResult('Chave válida — 2 modelo(s) encontrado(s).')
   await page.getByLabel('Modelo padrão').selectOption('modelo-b')
 
-  // A key that the person is typing doesn't close the error dialog.
+  // The error dialog opens while the person is typing, and the next key press doesn't close it.
   const refusal = newGate()
   await page.route('**/me/llm-save', route => refusal.opened.then(() => route.abort()), { times: 1 })
   await page.getByRole('button', { name: 'Salvar API' }).click()
@@ -94,7 +94,7 @@ test('a person can add an API: its test shows what is wrong, and its models join
 
 test('a second API with the same id doesn’t replace the first', async () => {
   const second = page.locator('.api').filter({ hasText: 'Outra da Ana' })
-  await settings('IA')
+  await openSettings('IA')
   await page.getByRole('button', { name: 'Adicionar API' }).click()
   await page.getByLabel('Fornecedor').selectOption('Outro (endpoint próprio)')
   await page.getByLabel('ID', { exact: true }).fill('da-ana')
@@ -111,7 +111,7 @@ test('a second API with the same id doesn’t replace the first', async () => {
 })
 
 test('an API that is set as default answers new threads', async () => {
-  await settings('IA')
+  await openSettings('IA')
   await row().getByTitle('Usar como padrão').click()
   await row().getByText('padrão', { exact: true }).waitFor()
   await close()
@@ -133,7 +133,7 @@ test('an API that is set as default answers new threads', async () => {
 })
 
 test('a changed list of models is announced, and an open form keeps its text', async () => {
-  await settings('IA')
+  await openSettings('IA')
   await page.getByRole('button', { name: 'Adicionar API' }).click()
   await page.getByLabel('Chave da API').fill('sk-meio-dig')
   api.models = ['modelo-b', 'modelo-c']
@@ -157,7 +157,7 @@ test('a changed list of models is announced, and an open form keeps its text', a
 })
 
 test('quick changes of the default models are all saved, even if the first is slow', async () => {
-  await settings('IA')
+  await openSettings('IA')
   let saved = 0
   page.on('response', response => {
     if (response.url().endsWith('/me/aimodos-save')) saved++
@@ -174,13 +174,13 @@ test('quick changes of the default models are all saved, even if the first is sl
   for (const choice of choices) await choice.selectOption('da-ana')
   await expect.poll(() => saved).toBe(2)
   await page.reload()
-  await settings('IA')
+  await openSettings('IA')
   for (const choice of choices) await expect.poll(() => choice.inputValue()).toBe('da-ana')
   await close()
 })
 
 test('when an API is removed, a thread that used it continues with another one', async () => {
-  await settings('IA')
+  await openSettings('IA')
   await row().getByTitle('Remover').click()
   await page.getByRole('dialog').last().getByRole('button', { name: 'Remover' }).click()
   await page.getByText('Modelo indisponível; seleção atualizada.').waitFor()
@@ -194,7 +194,7 @@ test('when an API is removed, a thread that used it continues with another one',
   expect(api.requests.length).toBe(before)
 })
 
-test('an API’s key is only ever sent to that API, and stored nowhere in plain text', async () => {
+test('the service sends an API’s key to that API alone, and the key is stored nowhere in plain text', async () => {
   const kept = await page.context().storageState({ indexedDB: true })
   expect(JSON.stringify(kept)).not.toContain(KEY)
   expect((await Promise.all(answers)).join('\n')).not.toContain(KEY)
@@ -208,7 +208,7 @@ test('an API’s key is only ever sent to that API, and stored nowhere in plain 
 test('the local server’s models can be chosen in Vault threads, and a failed connection is reported', async () => {
   const local = await startScriptedApi(['llama-da-casa'])
   const address = local.url.replace('http://', '')
-  await settings('Servidor local')
+  await openSettings('Servidor local')
   await page.getByRole('button', { name: 'Testar conexão' }).click()
   await page.getByText('Informe o endereço primeiro.').waitFor()
   await page.getByLabel('Endereço do servidor local').fill(`${address}/`)

@@ -142,7 +142,7 @@ test('Vault threads are named and summed up by the person’s own server alone',
   await newThread(page, 'Nova Thread', 'Modo Cofre')
   await send(page, 'O que ver em Lisboa?')
   await expect.poll(title).toBe('Viagem a Lisboa')
-  // There the answer is requested before the name.
+  // The person's own server does one job at a time: first the answer, and then the name.
   expect(own.requests.map(one => !!one.body.stream)).toEqual([true, false])
 
   await newThread(page, 'Outra viagem', 'Modo Cofre')

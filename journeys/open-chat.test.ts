@@ -13,7 +13,7 @@ test.each([
   const show = async () => isPhone && (await page.getByRole('button', { name: 'Chat aberto' }).click())
   const reads = (text: string) => conversation(page).getByText(text, { exact: true }).first().waitFor()
 
-  // The text in its box is kept while the person opens another thread.
+  // Text in the start screen's prompt box is kept while the person opens another thread.
   await show()
   await promptBox(page).fill('Viagem para o Jalapão')
   if (isPhone) await page.keyboard.press('Escape')
@@ -39,7 +39,7 @@ test.each([
   const isNew = () => page.getByText('Comece uma conversa — a thread é criada ao enviar.').waitFor()
   await isNew()
 
-  // Dropped files alone create a thread. Discarding them deletes it, but keeps the typed text.
+  // Files alone create a thread. Discarding them deletes it, but keeps the typed text.
   const choosing = page.waitForEvent('filechooser')
   await page.getByRole('button', { name: 'Ou selecione arquivos' }).click()
   await (await choosing).setFiles({ name: 'mapa.txt', mimeType: 'text/plain', buffer: Buffer.from('Norte') })

@@ -1,6 +1,6 @@
 /*
  * A stand-in for `opencode` on machines where it isn't installed. It has the routes and events that the desktop uses, and passes
- * on the answers of the given model. It has no tools, but loads the desktop's plugin, which would decide about their calls.
+ * on the answers of the given model. It has no tools, but loads the desktop's plugin, without which no session starts.
  */
 import { createServer } from 'node:http'
 import { createInterface } from 'node:readline'
@@ -15,7 +15,7 @@ const sessions = new Map()
 const busy = new Set()
 const listeners = new Set()
 
-// Ids start at the current time, since sessions outlive this program and their ids must stay unique.
+// Ids start at the current time, since the page stores conversations, and none of their ids may occur again after a restart.
 let lastId = Date.now()
 const newId = kind => `${kind}_${++lastId}`
 

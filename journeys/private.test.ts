@@ -15,7 +15,7 @@ import { startToolServer } from './tool-server'
 
 vi.setConfig({ testTimeout: 240_000 })
 
-/** Secret words: from a file without a chosen kind, a prompt written alone after a room, and a Vault thread's tool call. */
+/** Secret words: of a thread whose kind isn't chosen yet, a prompt written alone after a room, and a Vault thread's tool call. */
 const SECRETS = /jabuticaba|pirilampo|quiproquó/i
 
 test('private content reaches neither the service nor a cloud model', async () => {
@@ -46,7 +46,7 @@ test('private content reaches neither the service nor a cloud model', async () =
       return true
     }
   })
-  const isAskedToLast = () => page.evaluate(() => !!document.body.dataset.lasts)
+  const hasAskedForPersistence = () => page.evaluate(() => !!document.body.dataset.lasts)
   await signInNewAccount(host, service.url, ana, service.invite)
   await signInNewAccount(page, service.url, bruno, service.invite)
   for (const one of [page, host]) await useOwnServer(one, own)
@@ -75,7 +75,7 @@ test('private content reaches neither the service nor a cloud model', async () =
   await chooser.waitFor()
   await page.getByText('jabuticaba.txt').first().waitFor()
   await expect.poll(() => promptBox(page).inputValue()).toBe('Quanta jabuticaba?')
-  // Another thread is synced. If this one were too, it would be sent by then.
+  // This thread is synced. If the one before were too, it would have been sent by then.
   await newThread(page, 'Agenda da praça')
   await wasSent('Agenda da praça')
   await goToGrid(page)
@@ -83,9 +83,9 @@ test('private content reaches neither the service nor a cloud model', async () =
     .getByLabel('Receita de jabuticaba', { exact: true })
     .getByRole('button', { name: /^Abrir: / })
     .click()
-  expect(await isAskedToLast()).toBe(false)
+  expect(await hasAskedForPersistence()).toBe(false)
   await page.getByRole('button', { name: /^Modo Cofre/ }).click()
-  await expect.poll(isAskedToLast).toBe(true)
+  await expect.poll(hasAskedForPersistence).toBe(true)
   own.answer = says('Um quilo.')
   await promptBox(page).press('Enter')
   await reads('Um quilo.')

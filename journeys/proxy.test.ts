@@ -54,7 +54,7 @@ const startNginx = async (service: string, lines = LINES) => {
 }
 
 /** Opens a page that can reach the service only through the proxy. */
-const outside = async (service: string) => {
+const newOutsidePage = async (service: string) => {
   const page = await (await newDevice()).newPage()
   await page.routeWebSocket(
     ({ port }) => port === new URL(service).port,
@@ -68,7 +68,7 @@ test('behind nginx as in the README, two devices sync again after the service wa
   const service = await startVelmora(settings)
   const url = await startNginx(service.url)
   await makeAccount(service.url, ana, service.invite)
-  const [desk, phone] = await Promise.all([outside(service.url), outside(service.url)])
+  const [desk, phone] = await Promise.all([newOutsidePage(service.url), newOutsidePage(service.url)])
   await Promise.all([desk, phone].map(page => signIn(page, url, ana)))
   const appears = (name: string) => phone.getByRole('article', { name, exact: true }).waitFor()
   const badge = () => desk.locator('.thread-kind-badge').innerText()

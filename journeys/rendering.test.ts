@@ -114,7 +114,7 @@ test('a reply with hundreds of parts is complete, although only visible parts ar
   await openThread(page, 'Aos pedaços')
 })
 
-test('the buttons of a reply copy and download its content', async () => {
+test('the buttons of a reply copy and download its content, and put chosen options into the prompt box', async () => {
   const clipboard = () => page.evaluate(() => navigator.clipboard.readText())
   const code = reply().locator('.code-block-wrapper').first()
   await code.getByRole('button', { name: 'Copy' }).click()
@@ -360,7 +360,7 @@ test('a short answer is shown together with its question, and a key press stops 
 })
 
 test('a stored card is shown without scripts and handlers', async () => {
-  // The browser reports each inline handler that it parses, even if it can't run.
+  // The browser reports each inline handler that it parses, even if it can't run. `newDevice` would take that for an error.
   page.context().removeAllListeners('console')
   await newThread(page, 'Cartões')
   await page.evaluate(async () => {
@@ -379,7 +379,7 @@ test('a stored card is shown without scripts and handlers', async () => {
       <button id="sendBtn" data-act="send-list">bom</button><button data-act="constructor">mau</button><p style="color: red">cartão</p>
       <i class="fas fa-spinner fa-spin grande"></i><i data-lucide="send"></i><i class="fas"></i>`
     thread.messages.push({ mid: 'c', role: 'ai', isHtml: true, content })
-    // The mark of another window, so that the page doesn't overwrite the record.
+    // An unknown version, as if another window had written the record, so that the page doesn't overwrite it.
     thread.copy = 'other'
     store.put({ key: record.key, value: JSON.stringify(thread) })
     await new Promise(done => {

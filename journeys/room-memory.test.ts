@@ -38,7 +38,7 @@ const analysis = {
   edges: [],
   perguntas: {},
 }
-const asksForAnalysis = ({ question }: ScriptedRequest) => /^(Documento:|Analise o texto abaixo)/.test(question)
+const isAnalysis = ({ question }: ScriptedRequest) => /^(Documento:|Analise o texto abaixo)/.test(question)
 
 test('a room and its model get only what was shared there, and what people write alone stays private', async () => {
   const api = await startScriptedApi()
@@ -56,7 +56,7 @@ test('a room and its model get only what was shared there, and what people write
 
   const answer = (text: string) => {
     api.answer = asked =>
-      says(asksForAnalysis(asked) ? JSON.stringify(analysis) : asked.body.stream ? text : 'Resumo.')(asked)
+      says(isAnalysis(asked) ? JSON.stringify(analysis) : asked.body.stream ? text : 'Resumo.')(asked)
   }
   /** Returns all messages of the latest request whose question ends like this. */
   const sentWith = async (question: string) => {
@@ -87,7 +87,7 @@ test('a room and its model get only what was shared there, and what people write
     await page.getByRole('button', { name: 'Reentrar na sala' }).click()
     await page.getByText('Você entrou na sala').waitFor()
   }
-  const toBase = async (name: string) => {
+  const addToBase = async (name: string) => {
     const button = host.getByRole('button', { name: 'Analisar e enviar para base de conhecimento' })
     await dropFiles(host.getByRole('button', { name: /^Arraste PDFs/ }), [
       { name, type: 'text/plain', bytes: Buffer.from(`Salários de ${name}: nove mil por mês.`) },
@@ -104,7 +104,7 @@ test('a room and its model get only what was shared there, and what people write
   ])
   await waitForFiles(host, 'contrato.txt')
   expect(await ask('Guarde o contrato', 'Guardado.', [host])).toContain('cláusula nove')
-  await toBase('janeiro.txt')
+  await addToBase('janeiro.txt')
 
   // Opening the room shares the whole conversation, as the dialog says, but not the knowledge base.
   await host.getByRole('button', { name: 'Co-Op: colaborar nesta thread' }).click()
@@ -130,7 +130,7 @@ test('a room and its model get only what was shared there, and what people write
   expect(memberRequest).toMatch(/📎 contrato\.txt.*Nenhuma multa\..*cujo conteúdo você não recebeu/s)
   expect(memberRequest).not.toContain('cláusula')
 
-  await toBase('fevereiro.txt')
+  await addToBase('fevereiro.txt')
   await bubble(host, 'fevereiro.txt').getByText('Só você').waitFor()
   await ask('Seguimos?', 'Sigam.', everybody)
   for (const page of [second, third]) expect(await text(page)).not.toMatch(/fevereiro|salári/i)

@@ -71,7 +71,7 @@ const leave = async (page: Page, endsIt = page === host) => {
   if (endsIt) await page.getByRole('button', { name: 'Encerrar', exact: true }).click()
 }
 
-const secondLeads = async () => {
+const makeSecondHost = async () => {
   await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
   await host.getByRole('button', { name: 'Passar a liderança para Bruno Melo' }).click()
   await host.getByRole('button', { name: 'Passar a liderança', exact: true }).click()
@@ -84,7 +84,7 @@ const secondLeads = async () => {
 }
 
 /** Resolves to the next question to the model, which the test then answers. */
-const heldAnswer = () =>
+const nextRequest = () =>
   new Promise<ScriptedRequest>(done => {
     api.answer = asked => (asked.body.stream ? done(asked) : says('Resumo.')(asked))
   })
@@ -106,7 +106,7 @@ test('three people share one thread, and all have the whole conversation after e
   expect(await second.getByRole('dialog').count()).toBe(0)
 
   // One person can ask at a time, and the others see who it is.
-  const asked = heldAnswer()
+  const asked = nextRequest()
   await send(second, 'Sugira um nome')
   const { end, say } = await asked
   for (const page of [host, third]) {
@@ -119,7 +119,7 @@ test('three people share one thread, and all have the whole conversation after e
 
   // If two people ask at the same time, one gets the turn, and the other keeps the text.
   await expect.poll(() => promptBox(host).isEnabled()).toBe(true)
-  const contested = heldAnswer()
+  const contested = nextRequest()
   await promptBox(host).fill('Pergunta da Ana')
   await promptBox(third).fill('Pergunta da Carla')
   await Promise.all([host, third].map(page => promptBox(page).press('Enter')))
@@ -190,7 +190,7 @@ test('three people share one thread, and all have the whole conversation after e
   for (const page of [second, third]) await expect.poll(() => allMessages(page)).toEqual(shared)
 
   // After a change of host, the new one ends the session.
-  await secondLeads()
+  await makeSecondHost()
   await leave(second, true)
   await Promise.all([host, third].map(page => page.getByText('O anfitrião encerrou a sessão CO-OP.').waitFor()))
   for (const page of [host, third]) {
@@ -255,7 +255,7 @@ test('a person who comes back to a room shares only what was said in it, and lea
   await reads(second, 'Todos leem.')
   await waitForReply(host)
 
-  await secondLeads()
+  await makeSecondHost()
   await second.reload()
   api.answer = says('Fica entre nós.')
   await send(second, 'Só para mim')
@@ -296,7 +296,7 @@ test('results of commands and documents reach everybody in the same order', asyn
   await dropFiles(second.getByRole('button', { name: /^Arraste PDFs/ }), [
     { name: 'contas.txt', type: 'text/plain', bytes: Buffer.from('Contas: 1.200 euros em maio.') },
   ])
-  const analysis = heldAnswer()
+  const analysis = nextRequest()
   await second.getByRole('button', { name: 'Analisar com IA' }).click()
   const { say, end } = await analysis
   await reads(host, 'contas.txt')
@@ -312,7 +312,7 @@ test('results of commands and documents reach everybody in the same order', asyn
   for (const page of [host, second]) expect(await conversation(page).innerText()).toMatch(order)
 
   // An answer that was cut off by a reload arrives late, but in its place after its question.
-  const cut = heldAnswer()
+  const cut = nextRequest()
   await send(second, 'Quanto em junho?')
   ;(await cut).say('Junho custou menos')
   await reads(second, 'Junho custou menos')
@@ -347,7 +347,7 @@ test('a repeated answer reaches everybody, and prompts written alone stay privat
 
   // Only the person who asked can request a new answer.
   expect(await second.getByRole('button', { name: 'Nova resposta' }).count()).toBe(0)
-  const newAnswer = heldAnswer()
+  const newAnswer = nextRequest()
   await host.getByRole('button', { name: 'Nova resposta' }).click()
   const { say, end } = await newAnswer
   await second.getByText('está enviando uma solicitação à IA. Aguarde a vez.').waitFor()
@@ -379,7 +379,7 @@ test('a repeated answer reaches everybody, and prompts written alone stay privat
   await goOffline(second, () => expect.poll(() => faces(host, '.offline').count()).toBe(1))
   await second.getByRole('button', { name: 'Desfazer' }).click()
   await reads(second, 'Cinza.')
-  const border = heldAnswer()
+  const border = nextRequest()
   await send(host, 'E a borda?')
   const asked = await border
   await second.context().setOffline(false)
@@ -395,7 +395,7 @@ test('a repeated answer reaches everybody, and prompts written alone stay privat
   await second.getByRole('button', { name: 'Abrir thread' }).click()
   await leave(second)
 
-  const privateAnswer = heldAnswer()
+  const privateAnswer = nextRequest()
   await send(second, 'Só para mim')
   const privateRequest = await privateAnswer
   privateRequest.say('Fica ')
@@ -435,7 +435,7 @@ test('the host can take back a turn, and remove a person from the room', async (
   const code = await openRoom()
   await second.goto(`${service.url}/?coop=${code}`)
   await second.getByText('Você entrou na sala').waitFor()
-  const lateAnswer = heldAnswer()
+  const lateAnswer = nextRequest()
   await send(second, 'Quando?')
   const { say, end } = await lateAnswer
   await expect.poll(() => promptBox(host).isDisabled()).toBe(true)
@@ -472,7 +472,7 @@ test('the host can take back a turn, and remove a person from the room', async (
   await waitForReply(host)
 
   // A person who was removed from the room continues alone in their copy of the thread.
-  await secondLeads()
+  await makeSecondHost()
   await second.getByRole('button', { name: 'Gerenciar sessão' }).click()
   await second.getByRole('button', { name: 'Remover Ana Prado da sala' }).click()
   await second.getByRole('button', { name: 'Remover', exact: true }).click()

@@ -52,7 +52,7 @@ const confirmNotice = async (page: Page, text: string | RegExp) => {
   await page.getByRole('dialog').last().getByText(text).waitFor()
   await answer(page, 'OK')
 }
-const leave = (page: Page) => page.getByRole('button', { name: 'Fechar' }).last().click()
+const closeSettings = (page: Page) => page.getByRole('button', { name: 'Fechar' }).last().click()
 
 /**
  * Damages the stored data, as an old version or a disk error could: changes the synced thread's title, and adds a file to the
@@ -112,7 +112,7 @@ test('clearing the cache restores the synced threads from the cloud and keeps pr
   await startAction(desk, 'Limpar cache local')
   await confirmNotice(desk, /A sincronização não está disponível agora|A nuvem não responde agora/)
   await home.setOffline(false)
-  await leave(desk)
+  await closeSettings(desk)
   await card(desk, 'Diário').waitFor()
 
   await startAction(desk, 'Limpar cache local')
@@ -147,7 +147,7 @@ test('erasing all data needs a connection and a typed confirmation, and spares p
   await startAction(desk, 'Apagar todos os dados')
   await confirmNotice(desk, /Nada foi apagado. Conecte-se e tente novamente./)
   await home.setOffline(false)
-  await leave(desk)
+  await closeSettings(desk)
 
   await desk.getByRole('button', { name: 'Configurações' }).click()
   await desk.getByRole('tab', { name: 'Base de Conhecimento' }).click()
@@ -155,7 +155,7 @@ test('erasing all data needs a connection and a typed confirmation, and spares p
   await desk.getByLabel('Nome do novo projeto:').last().fill('Virada')
   await answer(desk, 'Salvar')
   await desk.getByRole('listitem').getByText('Virada').waitFor()
-  await leave(desk)
+  await closeSettings(desk)
 
   const erase = async (typed: string) => {
     await startAction(desk, 'Apagar todos os dados')
@@ -168,7 +168,7 @@ test('erasing all data needs a connection and a typed confirmation, and spares p
   }
   await erase('apagar')
   await confirmNotice(desk, 'Cancelado — nada foi apagado.')
-  await leave(desk)
+  await closeSettings(desk)
   await card(desk, 'Diário').waitFor()
 
   await phone.context().setOffline(true)

@@ -158,9 +158,9 @@ test('changes to skills on two devices are merged, also after one was offline', 
 })
 
 test('edits of one skill on two devices are merged, and conflicting ones are both kept', async () => {
-  const edit = async (page: Page, skill: string, field: string, text: string) => {
+  const edit = async (page: Page, button: string, field: string, text: string) => {
     await openSkills(page)
-    await page.getByRole('button', { name: `${skill}`, exact: true }).click()
+    await page.getByRole('button', { name: `${button}`, exact: true }).click()
     await page.getByLabel(field).fill(text)
     await page.getByRole('button', { name: 'Salvar', exact: true }).click()
     await toggle(page, 'Da mesa').first().waitFor()

@@ -8,7 +8,7 @@ beforeAll(async () => {
 })
 
 /** Advances the page's clock until it shows this button. */
-const waitsFor = (page: Page, button: string) =>
+const advanceClockUntil = (page: Page, button: string) =>
   expect
     .poll(async () => {
       await page.clock.runFor(1000)
@@ -16,7 +16,7 @@ const waitsFor = (page: Page, button: string) =>
     })
     .toBe(true)
 
-const signIn = (page: Page) => page.getByRole('button', { name: 'Entrar', exact: true }).waitFor()
+const waitForSignInForm = (page: Page) => page.getByRole('button', { name: 'Entrar', exact: true }).waitFor()
 
 test('the sign-in appears although a file failed to load, and a file that never arrives leads to a hint', async () => {
   const device = await newDevice()
@@ -31,20 +31,20 @@ test('the sign-in appears although a file failed to load, and a file that never 
     return route.abort()
   })
   await page.goto(velmora.url, { waitUntil: 'commit' })
-  await waitsFor(page, 'Entrar')
+  await advanceClockUntil(page, 'Entrar')
   expect(lost.size).toBeGreaterThan(1)
 
   await page.unroute(parts)
   await page.route(/assets\/index-.*\.css$/, () => {}, { times: 1 })
   await page.reload({ waitUntil: 'commit' })
-  await waitsFor(page, 'Entrar')
+  await advanceClockUntil(page, 'Entrar')
 
   await page.route(/assets\/index-.*\.js$/, () => {}, { times: 1 })
   await page.reload({ waitUntil: 'commit' })
-  await waitsFor(page, 'Recarregar a página')
+  await advanceClockUntil(page, 'Recarregar a página')
   await page.getByText('Verifique sua internet').waitFor()
   await page.getByRole('button', { name: 'Recarregar a página' }).click()
-  await signIn(page)
+  await waitForSignInForm(page)
 })
 
 test('the sign-in doesn’t wait for the database of a new device, and a blocked database leads to a hint', async () => {
@@ -53,7 +53,7 @@ test('the sign-in doesn’t wait for the database of a new device, and a blocked
     IDBFactory.prototype.open = () => new EventTarget() as IDBOpenDBRequest
   })
   await fresh.goto(velmora.url)
-  await signIn(fresh)
+  await waitForSignInForm(fresh)
 
   const used = await newDevice()
   const older = await used.newPage()
@@ -79,7 +79,7 @@ test('the sign-in doesn’t wait for the database of a new device, and a blocked
   })
   await page.getByRole('button', { name: 'Recarregar a página' }).waitFor()
   await older.close()
-  await signIn(page)
+  await waitForSignInForm(page)
 })
 
 test('data and language of an older installation are removed at the first start', async () => {
@@ -91,7 +91,7 @@ test('data and language of an older installation are removed at the first start'
     localStorage.setItem('vx_effort_web', 'low')
   })
   await page.goto(velmora.url)
-  await signIn(page)
+  await waitForSignInForm(page)
   const kept = await page.evaluate(() => ['pendrel-threads', 'vx_effort_web'].map(key => localStorage.getItem(key)))
   expect(kept).toEqual([null, 'low'])
 })

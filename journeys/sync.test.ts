@@ -251,7 +251,7 @@ test('messages written offline, also after a reload, are synced as soon as the c
   await send(far, 'Escrito mais tarde')
   await waitForReply(far)
 
-  // Waits until the client's next attempt to connect is minutes away. It can't be observed with several copies of the service.
+  // Waits until the next attempt to connect is minutes away. With several copies of the service, no attempts can be observed.
   let minutes = 0
   let isTried = false
   far.on('websocket', () => {

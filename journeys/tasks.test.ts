@@ -53,9 +53,9 @@ const draft = {
   prazo: '2027-01-08',
   responsavel: '@bruna melo',
 }
-const writesTasks = ({ question }: ScriptedRequest) => question.startsWith('Transforme uma conversa em uma task')
+const isTaskRequest = ({ question }: ScriptedRequest) => question.startsWith('Transforme uma conversa em uma task')
 const answers = (asked: ScriptedRequest) =>
-  says(writesTasks(asked) ? `Aqui está:\n${JSON.stringify(draft)}` : `Sobre "${asked.question.slice(0, 40)}": sim.`)(
+  says(isTaskRequest(asked) ? `Aqui está:\n${JSON.stringify(draft)}` : `Sobre "${asked.question.slice(0, 40)}": sim.`)(
     asked,
   )
 
@@ -73,7 +73,7 @@ beforeAll(async () => {
 
 const card = () => conversation(page).locator('.task-card').last()
 const button = (name: string) => card().getByRole('button', { name, exact: true })
-const cards = () => vendors.heard.filter(({ path }) => path === `${trello}/cards`)
+const cardRequests = () => vendors.heard.filter(({ path }) => path === `${trello}/cards`)
 
 test('a person without a project tool connects one, and wrong credentials show an error', async () => {
   await newThread(page, 'Leitura')
@@ -113,7 +113,7 @@ test('a task is drafted from a conversation, and can be edited while the thread 
   await card().getByText('Analisei a conversa — task pronta para o Trello').waitFor()
   await card().getByText('Bruna Melo Rocha').waitFor()
   expect(await card().innerText()).toMatch(/Quadro pessoal \(quadro pessoal\)[\s\S]*08 de jan\./)
-  const question = api.requests.find(writesTasks)!.question
+  const question = api.requests.find(isTaskRequest)!.question
   expect(question).toContain('"para a Bruna, até sexta"')
   expect(question).toContain('O que os leitores querem?')
 
@@ -142,7 +142,7 @@ test('a task is drafted from a conversation, and can be edited while the thread 
   await button('Criar no Trello').click()
   const link = card().getByRole('link', { name: 'Abrir no Trello' })
   expect(await link.getAttribute('href')).toBe('https://trello.com/c/abc')
-  expect(cards().map(({ body }) => body)).toEqual([
+  expect(cardRequests().map(({ body }) => body)).toEqual([
     { idList: 'l3', name: 'Nova promessa', desc: draft.descricao, idMembers: ['m2'], due: '2027-01-08T12:00:00.000Z' },
   ])
 })
@@ -159,11 +159,11 @@ test('if the tool doesn’t answer, the task isn’t created twice, and an old c
   // The list of the board's members arrives only after the click.
   people.open()
   await card().getByText('O Trello não confirmou a criação.').waitFor()
-  expect(cards().at(-1)!.body.idMembers).toEqual(['m2'])
-  const before = cards().length
+  expect(cardRequests().at(-1)!.body.idMembers).toEqual(['m2'])
+  const before = cardRequests().length
   await button('Criar no Trello').click()
   await page.getByRole('dialog', { name: 'Criar a task outra vez?' }).getByRole('button', { name: 'Cancelar' }).click()
-  expect(cards()).toHaveLength(before)
+  expect(cardRequests()).toHaveLength(before)
 
   await page.reload()
   await card().getByText('A criação desta task ficou sem resposta.').waitFor()
@@ -171,23 +171,23 @@ test('if the tool doesn’t answer, the task isn’t created twice, and an old c
   await button('Criar no Trello').click()
   await page.getByRole('dialog', { name: /^Este formulário expirou/ }).waitFor()
   await page.getByRole('button', { name: 'OK' }).click()
-  expect(cards()).toHaveLength(before)
+  expect(cardRequests()).toHaveLength(before)
 })
 
-test('a Vault thread’s task is drafted by the own server, and sent only after confirmation', async () => {
+test('a Vault thread’s task is drafted by the person’s own server, and sent only after confirmation', async () => {
   vendors.script[`POST ${trello}/cards`] = { id: 'c2', url: 'javascript:alert(1)' }
   await useOwnServer(page, own)
   await newThread(page, 'Segredo', 'Modo Cofre')
   const [cloudCount, ownCount] = [api.requests.length, own.requests.length]
-  const before = cards().length
+  const before = cardRequests().length
   await send(page, '/task ligar para o médico')
   await card().getByText(draft.titulo).waitFor()
-  expect(own.requests.slice(ownCount).filter(writesTasks)).toHaveLength(1)
+  expect(own.requests.slice(ownCount).filter(isTaskRequest)).toHaveLength(1)
   expect(api.requests).toHaveLength(cloudCount)
   await button('Criar no Trello').click()
   const question = page.getByRole('dialog', { name: 'Enviar esta task para o Trello?' })
   await question.getByRole('button', { name: 'Cancelar' }).click()
-  expect(cards()).toHaveLength(before)
+  expect(cardRequests()).toHaveLength(before)
   await button('Criar no Trello').click()
   await question.getByRole('button', { name: 'Enviar' }).click()
   await card().getByText('Task criada no Trello!').waitFor()

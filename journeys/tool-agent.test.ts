@@ -295,7 +295,7 @@ test('the cards of thirty calls with odd argument names are synced to another de
   await card('ler', other).getByText('Reunião às 10h').waitFor()
 })
 
-test("a Vault thread's agent has its own model only, and says what the tool's server will see", async () => {
+test("a Vault thread's agent asks only the person's own model server, and says what the tool server will see", async () => {
   const before = api.requests.length
   await newThread(page, 'Segredo', 'Modo Cofre')
   await switchAgent()
@@ -306,7 +306,7 @@ test("a Vault thread's agent has its own model only, and says what the tool's se
   await reads('Fica entre nós.')
   await waitForReply(page)
   expect(api.requests.length).toBe(before)
-  // Pictures from the web aren't loaded, since that would tell their server.
+  // Pictures from the web aren't loaded, since their server would learn what the address says.
   await card('marcar').getByRole('link', { name: 'espia.exemplo' }).waitFor()
   expect(await card('marcar').locator('img').count()).toBe(0)
 })

@@ -142,8 +142,8 @@ export const startToolServer = async ({ login = false } = {}): Promise<ToolServe
     return protocol.connect(transport).then(() => transport)
   }
 
-  type Asked = IncomingMessage & { body?: { method: string; params?: Record<string, unknown> } }
-  app.use((request: Asked, response: ServerResponse, next: () => void) => {
+  type McpRequest = IncomingMessage & { body?: { method: string; params?: Record<string, unknown> } }
+  app.use((request: McpRequest, response: ServerResponse, next: () => void) => {
     response.setHeader('Access-Control-Allow-Origin', '*')
     response.setHeader(
       'Access-Control-Allow-Headers',
@@ -160,11 +160,11 @@ export const startToolServer = async ({ login = false } = {}): Promise<ToolServe
     const resourceMetadataUrl = `${origin}/.well-known/oauth-protected-resource/mcp`
     app.use('/mcp', requireBearerAuth({ verifier: provider, resourceMetadataUrl }))
   }
-  app.get('/mcp', (request: Asked, response: ServerResponse) => {
+  app.get('/mcp', (request: McpRequest, response: ServerResponse) => {
     const transport = sessions.get(`${request.headers['mcp-session-id']}`)
     return transport ? transport.handleRequest(request, response) : response.writeHead(404).end()
   })
-  app.post('/mcp', async (request: Asked, response: ServerResponse) => {
+  app.post('/mcp', async (request: McpRequest, response: ServerResponse) => {
     const { method = '', params } = request.body ?? {}
     server.requests.push({ method, params, headers: request.headers })
     const id = request.headers['mcp-session-id']

@@ -69,14 +69,14 @@ test('disabling an account at one copy cuts off its answer at the other', async 
   const caio = await join('caio')
   const { token } = (await caio.ask(0, '/me/device-token-create', { name: '' })).body
   /** The status of a request by a program with a device token. */
-  const program = async () => {
+  const statusForProgram = async () => {
     const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
     const body = JSON.stringify({ messages: question.messages })
     return (await fetch(`${running.copies[1].url}/v1/chat/completions`, { method: 'POST', headers, body })).status
   }
   api.answer = says('Pronto.')
-  expect(await program()).toBe(200)
-  // Hosted projects store the start of a session in whole seconds.
+  expect(await statusForProgram()).toBe(200)
+  // Hosted projects count in whole seconds: a token from the same second as the disabling would stay valid.
   await new Promise(done => setTimeout(done, 1000))
   const asked = new Promise<ScriptedRequest>(done => {
     api.answer = one => {
@@ -96,7 +96,7 @@ test('disabling an account at one copy cuts off its answer at the other', async 
   expect((await askProject('signInWithPassword', credentials('caio'))).error.message).toBe('USER_DISABLED')
   await ana.ask(0, '/admin/user-disable', { uid: caio.uid, disabled: false })
   expect(await askProject('signInWithPassword', credentials('caio'))).toMatchObject({ localId: caio.uid })
-  expect(await program()).toBe(401)
+  expect(await statusForProgram()).toBe(401)
 })
 
 test('a guest let in by one copy can use the other', async () => {

@@ -27,7 +27,7 @@ export const startHostedProject = async () => {
   const isDisabled = (uid: string) => !!changed.get(uid)?.disabled
   const identity = await openIdentity({ store, secretFolder: folder, projectId, isDisabled })
 
-  // Only the vendor signs with RSA: each token is signed again when it leaves, and mapped back when it returns.
+  // The vendor signs with RSA, and `identity` doesn't: each token is signed again when it leaves, and mapped back on return.
   const signer = generateKeyPairSync('rsa', { modulusLength: 2048 })
   const originalTokens = new Map<string, string>()
   const signAgain = async (token: string) => {
@@ -93,7 +93,7 @@ export const startHostedProject = async () => {
   })
 
   const server = createServer(getRequestListener(app.fetch))
-  // For the reason given in libsql-server.ts.
+  // Longer than the service keeps unused connections, as in libsql-server.ts.
   server.keepAliveTimeout = 60_000
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
@@ -106,13 +106,13 @@ export const startHostedProject = async () => {
     store.close()
   })
 
-  // Redirects the service's requests to the vendor's fixed URLs: for its public keys, and for changing accounts.
+  // Sends the service's requests for the vendor's fixed URLs to this stand-in: for public keys, and for changing accounts.
   const detour = `const go = fetch
     const lead = address => address
       .replace(/^https:..www.googleapis.com.*/, '${url}/keys')
       .replace(/^https:..(?=identitytoolkit.googleapis.com)/, '${url}/')
     globalThis.fetch = (to, ...how) => go(to instanceof Request ? to : lead(String(to)), ...how)`
-  const account = signer.privateKey.export({ type: 'pkcs8', format: 'pem' })
+  const privateKey = signer.privateKey.export({ type: 'pkcs8', format: 'pem' })
   return {
     url,
     /** Direct access to the project's accounts and data. */
@@ -128,7 +128,7 @@ export const startHostedProject = async () => {
       }),
       FIREBASE_SERVICE_ACCOUNT: JSON.stringify({
         client_email: 'velmora@ensaio.invalid',
-        private_key: account,
+        private_key: privateKey,
         token_uri: `${url}/token`,
       }),
       NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(detour)}`,

@@ -33,8 +33,8 @@ const toWire = (value: unknown): Value =>
           : { type: 'blob', base64: Buffer.from(value as Uint8Array).toString('base64') }
 
 /**
- * A libSQL server for several copies of the service: Hrana 2 over HTTP, as @libsql/client speaks it. Each request runs on its
- * own, so no transaction waits for another. Transactions over several requests aren't supported.
+ * A libSQL server for several copies of the service: Hrana 2 over HTTP, as @libsql/client speaks it. Each request is finished
+ * before the next one begins, so no transaction waits for another. Transactions over several requests aren't supported.
  */
 export const startLibsqlServer = async (file: string, token = 'abre-te') => {
   const database = new Database(file)

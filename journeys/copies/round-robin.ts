@@ -22,9 +22,9 @@ export const startRoundRobin = async ({
     const headers = { ...incoming.headers, 'x-forwarded-for': incoming.socket.remoteAddress }
     const first = turn++
     const forward = (failed: number) => {
-      // The tests' own requests to the identity service and the live database go to the hosted project.
       const copy = (first + failed) % copies.length
       if (path === '/chat') answering = copy
+      // The tests' own requests to the identity service and the live database go to the hosted project.
       const to = /^\/(users|identitytoolkit.*)\//.test(path) ? project : copies[copy]
       const outgoing = request(to + path, { method, headers, agent: false }, answer => {
         response.writeHead(answer.statusCode!, answer.headers)

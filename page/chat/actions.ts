@@ -13,7 +13,7 @@ import { stopIfHidden } from './turn'
 export const banner = ownState('restoreBanner', () => ({ _restoreBannerDismissed: false }))
 
 /** Copies without the clipboard API, which pages over plain HTTP don't have. */
-const copyMarked = (text: string) => {
+const copyBySelecting = (text: string) => {
   const focused = document.activeElement as HTMLElement | null
   const field = document.createElement('textarea')
   field.value = text
@@ -32,7 +32,7 @@ const copyMarked = (text: string) => {
 export const copyText = async (text: string) => {
   const copied = await (navigator.clipboard?.writeText(text) ?? Promise.reject()).then(
     () => true,
-    () => copyMarked(text),
+    () => copyBySelecting(text),
   )
   if (!copied) coopToast(t('O navegador não deixou copiar. Marque o texto e copie.'))
   return copied

@@ -60,7 +60,7 @@ export const bubbleContext = (thread: Thread, message: ChatMessage, at: number) 
   asker: askerOf(thread, message),
   rating: thread.ratings[at] ?? 0,
   isLoved: thread.favorites.some(({ messageIndex }) => messageIndex === at),
-  isOwn: !message.isStreaming && services.coop?.isUnshared(thread, message),
+  isUnshared: !message.isStreaming && services.coop?.isUnshared(thread, message),
   isWrittenElsewhere: isWrittenElsewhere(message),
   mayAnswerAgain: services.coop?.mayAnswerAgain(thread, message) !== false,
   followsAnswer: thread.messages[at - 1]?.role === 'ai',
@@ -68,8 +68,8 @@ export const bubbleContext = (thread: Thread, message: ChatMessage, at: number) 
 type BubbleContext = ReturnType<typeof bubbleContext>
 
 /** Marks a message that the people in the thread's room don't get. */
-const ownMark = ({ isOwn }: BubbleContext) =>
-  isOwn
+const ownMark = ({ isUnshared }: BubbleContext) =>
+  isUnshared
     ? html`<span class="fine own-mark" title="A sala desta thread não lê isto">${icon('lock')}Só você</span>`
     : nothing
 

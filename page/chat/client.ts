@@ -41,7 +41,7 @@ export const unreachableError = (endereco: string) =>
     { endereco },
   )
 
-const askLocalServer = async ({ thread, localUrl }: ModelRequest, body: object, signal: AbortSignal) => {
+const postToLocalServer = async ({ thread, localUrl }: ModelRequest, body: object, signal: AbortSignal) => {
   if (!localUrl) {
     // With an account at the service, a cloud model is missing, not a local server.
     if (!isVault(thread) && fbAuthAvailable()) {
@@ -76,10 +76,10 @@ const checkedResponse = async (response: Response, { epoch }: ModelRequest) => {
 }
 
 /** Asks the person's own model server. If that refuses a field, the request is sent again in another form. */
-export const askOwnServer = async (body: CompletionRequest, request: ModelRequest, signal: AbortSignal) => {
+export const askLocalServer = async (body: CompletionRequest, request: ModelRequest, signal: AbortSignal) => {
   const fixes = newRequestFixes(body, `${request.localUrl} ${body.model}`)
   for (;;) {
-    const response = await askLocalServer(request, body, signal)
+    const response = await postToLocalServer(request, body, signal)
     if (response.ok) fixes.keep()
     if (response.ok || !fixes.mend(response.status, bodyErrorMessage(await response.clone().text())))
       return checkedResponse(response, request)
@@ -100,7 +100,7 @@ const ask = async (original: ModelRequest, history: ApiMessage[], stream: boolea
   const { thread, provider, model, temperature, effort, tracker, search } = request
   if (request.channel === 'local') {
     const body = { model, stream, enable_thinking: (stream && tracker) || undefined, temperature, messages }
-    return askOwnServer(body, request, signal)
+    return askLocalServer(body, request, signal)
   }
   // Where others read the answer too, it must not use the thread's knowledge base, which they can't read.
   const knowledgeThread = services.coop?.isReadByOthers(thread) ? null : thread
@@ -174,7 +174,7 @@ export const callLocalLLMStream = async (
     const [system, ...rest] = withSystemPrompt(messages, request)
     const allMessages = [system, ...(await localKnowledge(request, messages)), ...rest]
     const stopSignal = AbortSignal.any([signal, session.signal, idleTimeout.signal])
-    const grew = (what: 'text' | 'reasoning') => {
+    const onGrowth = (what: 'text' | 'reasoning') => {
       if (what === 'text') onChunk(reply.text)
       else onReasoning?.(reply.reasoning)
     }
@@ -184,8 +184,8 @@ export const callLocalLLMStream = async (
       if (request.channel === 'cloud' && !allMessages.some(({ imageRefs }) => imageRefs)) idleTimeout.heard()
       const response = await ask(request, allMessages, true, stopSignal)
       onData()
-      const unseen = () => handleRefusedPictures(allMessages)
-      await readStream(response.body!, reply, { grew, heard: onData, rests: onRest, unseen })
+      const onPicturesRefused = () => handleRefusedPictures(allMessages)
+      await readStream(response.body!, reply, { onGrowth, onData, onRest, onPicturesRefused })
     })
   } catch (error) {
     if (idleTimeout.signal.aborted) throw hasResponse ? cutOffError() : offlineError()
@@ -197,10 +197,10 @@ export const callLocalLLMStream = async (
 }
 
 /** Reads a response to its end, streamed or not. */
-export const readCompletion = async ({ body }: Response, unseen?: () => void): Promise<Completion> => {
+export const readCompletion = async ({ body }: Response, onPicturesRefused?: () => void): Promise<Completion> => {
   const builder = newCompletionBuilder(json => {
     const record = parseJson<ServiceNote>(json)
-    if (record?.velmora_unseen) unseen?.()
+    if (record?.velmora_unseen) onPicturesRefused?.()
     return record
   })
   for await (const piece of piecesOf(body!)) if (builder.add(piece)) break

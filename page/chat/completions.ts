@@ -6,7 +6,7 @@ import {
   type Tool,
 } from '../../common/completions'
 import { translatedError } from '../kernel/language'
-import { askCloud, askOwnServer, readCompletion, retryAfterRestart } from './client'
+import { askCloud, askLocalServer, readCompletion, retryAfterRestart } from './client'
 import type { RequestError } from './errors'
 import type { ModelRequest } from './request'
 
@@ -33,7 +33,7 @@ export const llmCompletionsOnce = async (
   const ask = async (): Promise<Completion> => {
     const response =
       channel === 'local'
-        ? await askOwnServer(
+        ? await askLocalServer(
             { model, ...common, stream: true, stream_options: { include_usage: true } },
             request,
             signal,

@@ -71,14 +71,14 @@ const newConversation = (thread: Thread): MessageList<ChatMessage> =>
     below: () => [restoreBanner(thread), threadKindChooser(thread), statusLines(thread)],
   })
 
-let open: MessageList<ChatMessage> | undefined
+let openList: MessageList<ChatMessage> | undefined
 
 /** The messages of the open thread, for any screen. */
 export const messageList = () => {
   const thread = activeThread()
   if (!thread) return nothing
-  if (open?.thread !== thread) open = newConversation(thread)
-  return open.view()
+  if (openList?.thread !== thread) openList = newConversation(thread)
+  return openList.view()
 }
 
 /** Scrolls to a message and highlights it for a moment. */

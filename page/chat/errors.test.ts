@@ -14,7 +14,7 @@ test.each([
   [502, `<html>${'x'.repeat(300)}`, `Erro do servidor 502: <html>${'x'.repeat(194)}`],
   [503, '', 'Erro do servidor 503: '],
   [409, STALE, 'Este modelo não está mais disponível. Confira a seleção de IA antes de enviar novamente.'],
-])('status %i with %j', async (status, body, text) => {
+])('status %i with %j gives a readable error', async (status, body, text) => {
   expect((await aiServerError(status, body, 0)).message).toBe(text)
 })
 
@@ -58,7 +58,9 @@ test.each([
   ['The input token count (1200000) exceeds the maximum number of tokens allowed', 'A conversa ficou longa demais'],
   ['max_tokens is too large.', 'Erro ao conectar: max_tokens is too large. Tente novamente.'],
   ['temperature must be in 0..2', 'Erro ao conectar: temperature must be in 0..2. Tente novamente.'],
-])('a reply that failed with %j', (message, text) => expect(readableError(new Error(message)).message).toContain(text))
+])('a reply that failed with %j says: %s', (message, text) =>
+  expect(readableError(new Error(message)).message).toContain(text),
+)
 
 test('a limit is reported in the service’s own words', () => {
   const limit = 'Você chegou ao limite diário de mensagens (3). Ele recomeça em 5 h.'

@@ -172,7 +172,7 @@ const readPlain: Reader = text => {
   }
 }
 
-/** Shows the reasoning as steps, or as plain lines without the tracker feature. */
+/** Turns the reasoning into steps, or into plain lines if there is no tracker feature. */
 const readReasoning: Reader = reasoning => {
   const steps = services.tracker?.trackerStepsHtml(reasoning)
   if (steps === undefined) return readPlain(reasoning)
@@ -189,28 +189,28 @@ const readReasoning: Reader = reasoning => {
 /** What is shown of a message: its text, the same as plain lines, or its reasoning. */
 type TextPart = 'content' | 'plain' | 'reasoning'
 const READERS: Record<TextPart, Reader> = { content: contentOf as Reader, plain: readPlain, reasoning: readReasoning }
-const fieldOf = (place: TextPart) => (place === 'reasoning' ? place : 'content')
+const fieldOf = (part: TextPart) => (part === 'reasoning' ? part : 'content')
 
 /** A message, or anything else that is streamed like one. */
 type GrowingMessage = Pick<ChatMessage, 'content' | 'reasoning' | 'isStreaming'>
 
 /** The elements that show a message which is being written. `isBehind` is true while they lack its newest text. */
-const growingElements = new Map<Element, { place: TextPart; message: GrowingMessage; isBehind: boolean }>()
+const growingElements = new Map<Element, { part: TextPart; message: GrowingMessage; isBehind: boolean }>()
 
-const showNow = (host: Element, place: TextPart, message: GrowingMessage) => {
+const showNow = (host: Element, part: TextPart, message: GrowingMessage) => {
   const isGrowing = !!message.isStreaming
-  const follows = place !== 'content' && isGrowing && isAtEnd(host)
-  show(host, message[fieldOf(place)] ?? '', isGrowing, READERS[place])
+  const follows = part !== 'content' && isGrowing && isAtEnd(host)
+  show(host, message[fieldOf(part)] ?? '', isGrowing, READERS[part])
   if (follows) host.scrollTop = host.scrollHeight
 }
 
 /** Shows a message's text or reasoning in an element, and keeps it up to date while the message is being written. */
-export const showText = (host: Element | undefined, place: TextPart, message: GrowingMessage) => {
+export const showText = (host: Element | undefined, part: TextPart, message: GrowingMessage) => {
   if (!host) return
   // Forgets the elements of complete messages.
   for (const [element, { message }] of growingElements) if (!message.isStreaming) growingElements.delete(element)
-  if (message.isStreaming) growingElements.set(host, { place, message, isBehind: false })
-  showNow(host, place, message)
+  if (message.isStreaming) growingElements.set(host, { part, message, isBehind: false })
+  showNow(host, part, message)
 }
 
 let isFrameRequested = false
@@ -222,7 +222,7 @@ const showWaiting = () => {
     // Elements that are folded or far from the visible part wait until somebody looks.
     else if (entry.isBehind && host.checkVisibility({ contentVisibilityAuto: true })) {
       entry.isBehind = false
-      showNow(host, entry.place, entry.message)
+      showNow(host, entry.part, entry.message)
     }
   }
 }
@@ -239,7 +239,7 @@ const updateText = (message: GrowingMessage, field: 'content' | 'reasoning', tex
   const isFirst = !message[field] && !!text
   message[field] = text
   for (const entry of growingElements.values()) {
-    if (entry.message === message && fieldOf(entry.place) === field) entry.isBehind = true
+    if (entry.message === message && fieldOf(entry.part) === field) entry.isBehind = true
   }
   drawPendingText()
   // The element for the text only exists once there is some.

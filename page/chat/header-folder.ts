@@ -50,7 +50,7 @@ const folderMenu = () => {
 }
 threadHeader.add({ name: 'folder', order: 60, view: folderMenu })
 
-/** A phone has this dialog in the thread's menu, since its top bar has no room for the button. */
+/** In the narrow layout, the thread's menu opens this dialog, since the top bar has no room for the button. */
 const chooseFolder = () => {
   const close = openDialog({
     title: t('Projeto desta thread'),

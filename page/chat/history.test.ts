@@ -40,7 +40,7 @@ const cases: [name: string, messages: Partial<ChatMessage>[], expected: string[]
     ['assistant: Oi!', 'user: Um', 'system: Regra'],
   ],
   [
-    'what stays with the person',
+    'nothing that only the person sees',
     [
       { content: 'rebobinada', inactive: true },
       { role: 'mcp', content: 'cartão' },
@@ -85,10 +85,10 @@ const cases: [name: string, messages: Partial<ChatMessage>[], expected: string[]
     [{ role: 'ai', isHtml: true, isAnalysis: true, content: '<h3>Plano</h3>\n<p>Três   fases</p>' }],
     ['system: [Análise de documento incluída na conversa]\nPlano Três fases'],
   ],
-  ['a prompt that was signed in a room', [{ content: 'Oi', coopName: 'Bia' }], ['user: [Bia] Oi']],
+  ['the author of a prompt from a room', [{ content: 'Oi', coopName: 'Bia' }], ['user: [Bia] Oi']],
 ]
 
-test.each(cases)('%s', (_, messages, expected) => {
+test.each(cases)('a history for a model has %s', (_, messages, expected) => {
   expect(linesOf(construirApiMessagesChat(thread(messages)))).toEqual(expected)
 })
 

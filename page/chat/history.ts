@@ -137,7 +137,7 @@ export const askWithShorterHistory = async <Answer>(
 export const askWithShorterText = async <Answer>(
   maxChars: number,
   minChars: number,
-  ask: (most: number) => Promise<Answer>,
+  ask: (maxChars: number) => Promise<Answer>,
 ): Promise<Answer> => {
   try {
     return await ask(maxChars)

@@ -112,7 +112,7 @@ export const newScroll = () => {
   }
 
   /** Following the end would cancel smooth scrolling before it has moved, so the list holds still for a moment. */
-  const beginToScroll = () => {
+  const holdBriefly = () => {
     hold()
     clearTimeout(startTimer)
     // By the next frame, the browser has reported how far it has scrolled, however late it is.
@@ -124,7 +124,7 @@ export const newScroll = () => {
     }, SCROLL_START_MS)
   }
   const handleKey = ({ key, target }: KeyboardEvent) => {
-    if (SCROLL_KEYS.includes(key) && !(target as Element).matches('input, select, textarea')) beginToScroll()
+    if (SCROLL_KEYS.includes(key) && !(target as Element).matches('input, select, textarea')) holdBriefly()
   }
 
   /** The distance from the list's upper edge to the row's text, in px. */
@@ -138,7 +138,7 @@ export const newScroll = () => {
 
   return {
     /** Gets the element of a new list, which starts at its newest message, or undefined when the element was removed. */
-    begin(element: HTMLElement | undefined) {
+    attach(element: HTMLElement | undefined) {
       detach?.()
       detach = undefined
       stopFollowing()
@@ -154,8 +154,8 @@ export const newScroll = () => {
       sizes.observe(element)
       sizes.observe(element.firstElementChild!)
       element.addEventListener('scroll', handleScroll, { passive: true, signal })
-      element.addEventListener('wheel', beginToScroll, { passive: true, signal })
-      element.addEventListener('touchmove', beginToScroll, { passive: true, signal })
+      element.addEventListener('wheel', holdBriefly, { passive: true, signal })
+      element.addEventListener('touchmove', holdBriefly, { passive: true, signal })
       element.addEventListener('keydown', handleKey, { signal })
       element.addEventListener('pointerdown', hold, { passive: true, signal })
       addEventListener('pointerup', release, { signal })
@@ -179,7 +179,7 @@ export const newScroll = () => {
       scrollToEnd()
     },
 
-    /** Scrolls a message to the middle, or its beginning to the top if it is higher than the list. */
+    /** Scrolls a message to the middle, or its beginning to the top if it is taller than the list. */
     goTo(message: Element) {
       stopFollowing()
       atEnd = false
@@ -194,13 +194,13 @@ export const newScroll = () => {
     },
 
     /** To be called before something is added unasked: the visible part stays where it is. */
-    standStill() {
+    holdScroll() {
       wasEndVisible = !!list && !reading && !isAwaitingAnswer && below() < 0
       if (!reading && !isAwaitingAnswer && performance.now() - movedToEndAt > 500) atEnd = false
     },
 
     /** To be called after something was added unasked: if the end was visible before, scrolls just enough to show it again. */
-    settle() {
+    settleScroll() {
       if (list && wasEndVisible && !isHeld && below() > 0) list.scrollBy({ top: below(), behavior: 'smooth' })
       wasEndVisible = false
     },
@@ -210,7 +210,7 @@ export const newScroll = () => {
      * scrolls at reading pace, however fast the text comes. Ends with the message or as soon as the person scrolls, and doesn't
      * start while they read further up.
      */
-    lead(row: Element) {
+    follow(row: Element) {
       stopFollowing()
       const following = { frame: 0, arrived: false, ended: false }
       reading = following
@@ -269,7 +269,7 @@ export const newScroll = () => {
     },
 
     /** To be called when the message is complete: the list stays where it is. */
-    endLead() {
+    endFollowing() {
       if (reading?.arrived) stopFollowing()
       else if (reading) reading.ended = true
     },

@@ -74,7 +74,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): Mess
     const row = rows.get(message)
     if (!row) return
     followed = message
-    scroll.lead(row.element)
+    scroll.follow(row.element)
   }
 
   const messagesIn = (place: number) => listing.messages().slice(place * stretchLength, (place + 1) * stretchLength)
@@ -179,7 +179,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): Mess
     })
     if (followed && !grows(followed)) {
       followed = null
-      scroll.endLead()
+      scroll.endFollowing()
     }
     if (isOpening) drawRest(list)
     isOpening = false
@@ -188,7 +188,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): Mess
   /** Gets the list's scrolling element, or none when that was removed. */
   const attach = (element?: Element) => {
     observer?.disconnect()
-    scroll.begin(element as HTMLElement | undefined)
+    scroll.attach(element as HTMLElement | undefined)
     lines = null
     stretches = []
     rows = new WeakMap()
@@ -214,7 +214,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): Mess
   const list: MessageList<Message> = {
     thread,
     view: () =>
-      // With `repeat`, another list in this place gets new elements, and `begin` is told that the old ones are removed.
+      // With `repeat`, another list in this place gets new elements, and `attach` is told that the old ones are removed.
       repeat(
         [list],
         one => one,
@@ -229,8 +229,8 @@ export const newList = <Message extends object>(listing: Listing<Message>): Mess
         </div>`,
       ),
     followEnd: scroll.followEnd,
-    standStill: scroll.standStill,
-    settle: scroll.settle,
+    holdScroll: scroll.holdScroll,
+    settleScroll: scroll.settleScroll,
     followMessage: follow,
     goTo(message) {
       const at = listing.messages().indexOf(message)

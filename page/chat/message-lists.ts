@@ -12,9 +12,9 @@ export interface MessageList<Message extends object = object> {
   /** Follows the end of the list from the next change on. */
   followEnd(): void
   /** To be called before something is added unasked: the visible part stays where it is. */
-  standStill(): void
+  holdScroll(): void
   /** To be called after something was added unasked: if the end of the list was visible before, it is again. */
-  settle(): void
+  settleScroll(): void
   /** Follows a message that is being written, at reading pace. */
   followMessage(message: Message): void
   /** Scrolls to a message, and returns its element. */
@@ -31,12 +31,12 @@ export const removeList = (list: MessageList) => void shownLists.delete(list)
 export const listsOf = (thread: Thread) => [...shownLists].filter(list => list.thread === thread)
 
 /** Calls a method of all lists that show a thread. */
-const inAll = (act: 'followEnd' | 'standStill' | 'settle') => (thread: Thread) => {
+const inAll = (act: 'followEnd' | 'holdScroll' | 'settleScroll') => (thread: Thread) => {
   for (const list of listsOf(thread)) list[act]()
 }
 export const followEnd = inAll('followEnd')
-export const holdScroll = inAll('standStill')
-export const settleScroll = inAll('settle')
+export const holdScroll = inAll('holdScroll')
+export const settleScroll = inAll('settleScroll')
 
 /** To be called when the person has answered a question of a reply: the lists follow that reply again. */
 export const followReplyAgain = (thread: Thread) => {

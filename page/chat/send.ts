@@ -60,7 +60,7 @@ promptRoutes.add({
 /** What features do after a prompt was sent, in the background. */
 export const promptFollowUps = newTable<Row & { follow(prompt: Prompt): unknown }>()
 
-/** Adds a command that no model answers to its thread, and so to its room. */
+/** Adds a command, which no model answers, to its thread, and so to its room. */
 export const addCommand = ({ thread, text, message, isTyped }: Prompt) => {
   followEnd(thread)
   putMessage(thread, message)
@@ -154,7 +154,10 @@ export const sendByRoute = (route: string, thread: Thread, text: string): Promis
 
 const tellRefusal = (reason: string) => (state.answering ? tellBusy() : coopToast(reason))
 
-/** Sends a button's text as the person's prompt. `fields` are added to its message. */
+/**
+ * Sends a button's text as the person's prompt. With `fields`, which are added to its message, text that looks like a command
+ * isn't one.
+ */
 export const sendButtonText = (thread: Thread, text: string, fields?: Partial<ChatMessage>) =>
   submit(promptFor(thread, text.trim(), fields), tellRefusal)
 

@@ -15,13 +15,13 @@ const read = async (bytes: Uint8Array, sizes: number) => {
       controller.close()
     },
   })
-  const failure = await readStream(body, reply, { grew: what => void calls.push(what) }).catch(e => e.message)
+  const failure = await readStream(body, reply, { onGrowth: what => void calls.push(what) }).catch(e => e.message)
   return { ...reply, calls, failure }
 }
 
 const cases: [name: string, stream: string, expected: Partial<Reply> & { failure?: string; calls?: string[] }][] = [
   [
-    'text, reasoning and what was consulted',
+    'text, reasoning and sources',
     delta({ reasoning_content: 'Penso. ' }) +
       delta({ reasoning_content: 'Logo.', content: 'Olá, ' }) +
       'data: {"velmora_sources":[{"title":"velha","url":"https://a"}]}\n' +
@@ -46,16 +46,16 @@ const cases: [name: string, stream: string, expected: Partial<Reply> & { failure
   ],
   ['an end without its line feed', delta({ content: 'ok' }) + END.trim(), { text: 'ok' }],
   [
-    'an end by its reason alone',
+    'a finish reason as its only end',
     'data: {"choices":[{"delta":{"content":"ok"},"finish_reason":"stop"}]}\n',
     { text: 'ok' },
   ],
   [
-    'an answer that reached its longest',
+    'an answer that reached its maximum length',
     `${delta({ content: 'f(' })}data: {"choices":[{"delta":{},"finish_reason":"length"}]}\n${END}`,
     { text: 'f(', cut: 'length' },
   ],
-  ['an end that nobody announced', delta({ content: 'me' }) + delta({ content: 'io' }).trim(), { text: 'meio' }],
+  ['no announced end', delta({ content: 'me' }) + delta({ content: 'io' }).trim(), { text: 'meio' }],
   [
     'a cut inside the last line',
     delta({ content: 'meio' }) + delta({ content: 'perdido' }).slice(0, -9),
@@ -74,7 +74,7 @@ const cases: [name: string, stream: string, expected: Partial<Reply> & { failure
     delta({ content: '<th' }) + delta({ content: '>a' }) + END,
     { text: '<th>a' },
   ],
-  ['a page instead of a stream', '<!doctype html>\n<title>502</title>\n', { text: '', failure: cut }],
+  ['a page of HTML instead of records', '<!doctype html>\n<title>502</title>\n', { text: '', failure: cut }],
   [
     'an error on the way',
     `${delta({ content: 'meio' })}data: {"error":{"message":"sem memória"}}\n${delta({ content: 'x' })}`,
@@ -87,9 +87,9 @@ const cases: [name: string, stream: string, expected: Partial<Reply> & { failure
   ],
 ]
 
-describe.each(cases)('%s', (_, stream, expected) => {
+describe.each(cases)('a stream with %s', (_, stream, expected) => {
   // Pieces of any size, down to single bytes, may cut characters and lines anywhere.
-  test.each([1, 7, 100_000])('in pieces of %i bytes', async size => {
+  test.each([1, 7, 100_000])('is read correctly in pieces of %i bytes', async size => {
     expect(await read(new TextEncoder().encode(stream), size)).toMatchObject({ failure: undefined, ...expected })
   })
 })

@@ -46,16 +46,16 @@ export const errorInRecord = (record: unknown): RequestError => {
 
 interface StreamListener {
   /** Called whenever one of the two texts has grown. */
-  grew(what: 'text' | 'reasoning'): void
+  onGrowth(what: 'text' | 'reasoning'): void
   /** Called whenever anything arrives. */
-  heard?(): void
-  rests?(seconds: number): void
-  unseen?(): void
+  onData?(): void
+  onRest?(seconds: number): void
+  onPicturesRefused?(): void
 }
 
 /** Reads a streamed reply into `reply`, until the stream ends. Throws if the connection was cut or nothing has come. */
 export const readStream = async (body: ReadableStream<Uint8Array>, reply: Reply, listener: StreamListener) => {
-  const { grew, heard, rests, unseen } = listener
+  const { onGrowth, onData, onRest, onPicturesRefused } = listener
   const records = newRecordParser()
   const builder = newReplyBuilder()
   const built = builder.reply
@@ -63,8 +63,8 @@ export const readStream = async (body: ReadableStream<Uint8Array>, reply: Reply,
   const update = () => {
     const { text, reasoning } = reply
     Object.assign(reply, { text: built.text, reasoning: built.thoughts, cut: cutReasonOf(built.finishReason) })
-    if (reply.reasoning !== reasoning) grew('reasoning')
-    if (reply.text !== text) grew('text')
+    if (reply.reasoning !== reasoning) onGrowth('reasoning')
+    if (reply.text !== text) onGrowth('text')
   }
   const handleRecord = (record: unknown) => {
     if (builder.take(record)?.isError) throw errorInRecord(record)
@@ -73,12 +73,12 @@ export const readStream = async (body: ReadableStream<Uint8Array>, reply: Reply,
     const { velmora_sources, velmora_knowledge, velmora_rest, velmora_unseen } = record as ServiceNote
     if (velmora_sources?.length) reply.sources = velmora_sources
     if (velmora_knowledge?.length) reply.knowledge = velmora_knowledge
-    if (velmora_rest) rests?.(velmora_rest)
-    if (velmora_unseen) unseen?.()
+    if (velmora_rest) onRest?.(velmora_rest)
+    if (velmora_unseen) onPicturesRefused?.()
   }
 
   for await (const piece of piecesOf(body)) {
-    heard?.()
+    onData?.()
     for (const record of records.add(piece)) {
       handleRecord(record)
       // Some servers keep the connection open.

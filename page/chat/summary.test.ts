@@ -25,7 +25,7 @@ test.each([
   ['a summary of its own', `${long}[[resumo]]x`, 0],
   ['a failure', `Erro ao conectar: ${long}`, 0],
   ['a warning', `⚠️ ${long}`, 0],
-])('a reply of %s', async (_, content, times) => {
+])('only a long reply without a summary gets one: %s', async (_, content, times) => {
   const { asked } = await summarise(content, 'Frase')
   expect(asked).toHaveLength(times)
 })

@@ -56,25 +56,30 @@ test('the system prompt goes from what all requests share to what only this thre
 
 test.each<[string, Partial<Thread>, string[], string[]]>([
   [
-    'the creator as they were',
+    'the name and instruction of the creator, as stored with the thread',
     { userContext: { name: 'Ana', context: 'Sou designer.' } },
     ['Nome da pessoa: Ana', 'aqui):\nSou designer.'],
     [],
   ],
   [
-    'an emptied instruction stays empty',
+    'no instruction that the person has emptied',
     { userContext: { name: 'Ana', context: 'Sou designer.' }, directive: '' },
     ['Nome da pessoa: Ana'],
     ['designer'],
   ],
-  ['the live person on an older thread', {}, ['Nome da pessoa: Caio', 'aqui):\nGosto de tabelas.'], []],
   [
-    'a rolling summary',
+    'the signed-in person, if an older thread has no creator',
+    {},
+    ['Nome da pessoa: Caio', 'aqui):\nGosto de tabelas.'],
+    [],
+  ],
+  [
+    'the summary of the conversation so far',
     { userContext: { name: '', context: '' }, autoResumo: { texto: ' Falamos de março. ', ate: 9, em: 1 } },
     ['Resumo automático da conversa até aqui:\nFalamos de março.'],
     ['Nome da', 'Instrução'],
   ],
-])('%s', (_, thread, held, absent) => {
+])('the system prompt contains %s', (_, thread, held, absent) => {
   state.currentUser = { name: 'Caio', email: 'caio@exemplo.com', context: 'Gosto de tabelas.' } as User
   for (const text of held) expect(contextOf(thread)).toContain(text)
   for (const text of absent) expect(contextOf(thread)).not.toContain(text)

@@ -48,7 +48,7 @@ export interface Turn {
   signal: AbortSignal
   /** False once the person has signed out: whatever the work brings after that is dropped. */
   stands(): boolean
-  /** Call it whenever the message has grown: it is written to the device once a second. */
+  /** Call it whenever a message that is being written has changed: it is stored on the device, at most once a second. */
   grew(): void
   /**
    * Runs `work`, which writes an answer into `message` and returns its final fields. Resolves to whether the answer is
@@ -97,7 +97,7 @@ export const abortAIStream = (thread = running?.thread) => {
 export const stopIfHidden = (thread: Thread) => {
   if (unfinishedIn(thread).some(({ inactive }) => inactive)) abortAIStream(thread)
 }
-// It may have been hidden in another window.
+// The answer may have been hidden in another window.
 onRemoteChange(stopIfHidden)
 // The answer of a removed thread would only keep the others waiting.
 onThreadRemoval(abortAIStream)
@@ -248,7 +248,10 @@ const withPlaceholderAnswer = async (thread: Thread, work: () => Promise<unknown
   }
 }
 
-/** The request settings for a thread, or the reason why its channel is closed, which the thread then shows too. */
+/**
+ * Resolves to a thread's request settings, or to the reason why it can't be answered now. If that is its room or the Vault, the
+ * person is told here.
+ */
 const openChannel = async (thread: Thread, kind?: AiMode, old?: ChatMessage): Promise<ModelRequest | string> => {
   let request = requestFor(thread, kind)
   const refusal = await services.coop?.coopClaimTurn(thread, old)
@@ -258,7 +261,8 @@ const openChannel = async (thread: Thread, kind?: AiMode, old?: ChatMessage): Pr
   }
   const lacksModel = () =>
     request.channel === 'cloud' ? !request.model : !isVault(thread) && !state.providersRegistroCarregado
-  // The account's models load a moment after the page. If they still lack one, ask again: its API may have come up since.
+  // The account's models load a moment after the page. If there is still none, they are loaded again: their API may have been
+  // unreachable the first time.
   const findModel = async () => {
     for (const load of ['loadUserFeatures', 'invalidateUserFeatures'] as const) {
       if (lacksModel()) await services.models?.[load]()

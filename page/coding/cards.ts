@@ -45,7 +45,7 @@ const codeAprovarSessao = (project: CodeProjectState, card: PermissionCard) => {
   return codeResponderPermissao(project, card, 'once')
 }
 
-/** What the agent asks for as a title and a target, such as a path or a command. */
+/** What the agent asks for, split into a title and a target, such as a path or a command. */
 const titleAndTarget = ({ words, title, action, resources, given }: PermissionCard['pedido']) => {
   const { alvo, ...values } = words?.values ?? {}
   if (alvo === undefined) {

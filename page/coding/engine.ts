@@ -4,7 +4,7 @@ import { t } from '../kernel/language'
 type RouteValues = Record<string, string>
 type EngineCall = <Route extends keyof EngineRoutes>(
   route: Route,
-  places: RouteValues,
+  values: RouteValues,
   body?: EngineRoutes[Route]['body'],
   folder?: string,
 ) => Promise<EngineRoutes[Route]['answer']>
@@ -13,13 +13,13 @@ type EngineCall = <Route extends keyof EngineRoutes>(
 export const encodedPath = (path: string) => path.split('/').map(encodeURIComponent).join('/')
 
 /**
- * Sends a request to the running engine. `places` fills the `{names}` in the route, and its other entries go into the query.
+ * Sends a request to the running engine. `values` fills the `{names}` in the route, and its other entries go into the query.
  * `folder` is that of the project whose files the request is about.
  */
-export const askEngine: EngineCall = (route, places, body, folder) => {
+export const askEngine: EngineCall = (route, values, body, folder) => {
   const [method, path] = route.split(' ')
-  const filled = path.replace(/\{(\w+)\}/g, (_, name) => encodedPath(places[name]))
-  const query = new URLSearchParams(Object.entries(places).filter(([name]) => !path.includes(`{${name}}`)))
+  const filled = path.replace(/\{(\w+)\}/g, (_, name) => encodedPath(values[name]))
+  const query = new URLSearchParams(Object.entries(values).filter(([name]) => !path.includes(`{${name}}`)))
   if (folder !== undefined) query.set('location[directory]', folder)
   return window.velmoraCode!.request(method, query.size ? `${filled}?${query}` : filled, body) as never
 }

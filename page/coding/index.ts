@@ -14,7 +14,8 @@ import './download'
 import './together'
 
 /**
- * The coding screen, on the desktop only. The page loads this file with its buttons; all the rest comes through `loadModule()`.
+ * The coding screen, on the desktop only. The page starts with this file and its imports; all the rest comes through
+ * `loadModule()`.
  *
  * `state.codeProjetos` has a record of each open folder (`project.ts`), on the screen or not. Engine events update the record of
  * their session (`handle-event.ts`, `apply-event.ts`), a small state machine runs its turns (`turn.ts`), and `screen.ts` draws

@@ -59,6 +59,7 @@ export interface QuestionCard {
 /** A part of an answer (`fala`) or of the reasoning behind it (`pensamento`). */
 export interface Speech {
   tipo: 'fala' | 'pensamento'
+  /** The id of the engine's message and that of the part in it: together they are unique across all sessions. */
   textID: string
   content: string
   /** Whether more text is still to come. */

@@ -3,13 +3,16 @@ import { newEvent } from '../../common/event'
 import type { ToolLine } from './message'
 import type { CodeProjectState } from './project'
 
-/** A project has a new session. */
+/** The engine has created a new session for a project, whose `sessionId` is set right after this event. */
 export const sessionStarts = newEvent<[CodeProjectState]>()
 
 /** A project is opened again without getting a new session, also after a reload. Its files may have changed. */
 export const projectReopens = newEvent<[CodeProjectState]>()
 
-/** A turn has ended, in whatever way. The project's files may have changed. */
+/**
+ * A turn has ended, and the engine is free for the next one. The project's files may have changed. A turn that ends because its
+ * session is lost has no such event.
+ */
 export const turnEnds = newEvent<[CodeProjectState]>()
 
 /** A tool has succeeded. */

@@ -6,7 +6,7 @@ import { sessionStarts } from './project-events'
 vi.mock('../kernel/markup', () => ({ redraw() {} }))
 vi.mock('./stored-projects', () => ({}))
 
-test('nothing learns of a new session if its project was closed meanwhile', async () => {
+test('a project that is closed while its session is being created gets none, and no feature is told of one', async () => {
   vi.stubGlobal('addEventListener', () => {})
   const { codeIniciarSessao } = await import('./session')
   const project = newProject('/loja')

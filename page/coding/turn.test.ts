@@ -17,7 +17,7 @@ vi.mock('./knowledge', () => ({
   }),
 }))
 
-/** A fake engine that takes one prompt at a time. `asked` records the prompts and stops that it received. */
+/** A fake engine, which accepts every prompt unless `refusal` is set. `asked` records the prompts and stops that it received. */
 const asked: string[] = []
 let sessions = [{ id: 's', running: false, turno: 0 }]
 let turno = 0

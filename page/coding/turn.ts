@@ -49,7 +49,7 @@ const preparations = new WeakMap<CodeProjectState, AbortController>()
 
 const isStopping = ({ phase }: CodeProjectState) => phase === 'stopping'
 
-/** Removes the prompt that the engine has yet to accept from the conversation, and returns it. */
+/** Removes from the conversation the prompt that the engine has yet to accept, and returns it. */
 const withdrawPrompt = ({ mensagens }: CodeProjectState) => {
   const at = mensagens.findLastIndex(one => one.tipo === 'pedido' && one.prompt)
   const [message] = at < 0 ? [] : mensagens.splice(at, 1)

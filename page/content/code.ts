@@ -13,7 +13,7 @@ export interface CodeBlock extends Block {
   pieces: { end: number; inside: string }[]
 }
 
-const LINES = 40
+const LINES_PER_PIECE = 40
 
 /** Where a piece ends: never with an empty line, since browsers give it no height. */
 const pieceEnd = (code: string, start: number) => {
@@ -21,7 +21,7 @@ const pieceEnd = (code: string, start: number) => {
   for (let count = 1; ; count++) {
     const end = code.indexOf('\n', line)
     if (end < 0) return code.length
-    if (count >= LINES && end > line) return end
+    if (count >= LINES_PER_PIECE && end > line) return end
     line = end + 1
   }
 }

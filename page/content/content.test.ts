@@ -36,7 +36,7 @@ test.each([
   ['c#', `${F}c#`, 'c#'],
   ['a title', `${F}ts title="a.ts"`, 'ts'],
   ['lines to mark', `${F}js{1,3}`, 'js'],
-  ['an address', `${F}py:src/a.py`, 'py'],
+  ['a path', `${F}py:src/a.py`, 'py'],
 ])('code under a fence with %s ends where it should', (_, fence, lang) => {
   const html = seen(`${fence}\na\n${F}\ndepois`)
   expect(html).toContain(`data-lang="${lang}"`)
@@ -138,4 +138,4 @@ test.each([
   ['| a | b |\n| ', ''],
   ['| a | b |\n|-', '| a | b |\n|-'],
   ['| a |\n|-|\n| 1', '| a |\n|-|\n| 1'],
-])('a mark that is still unclosed is hidden: %j', (text, shown) => expect(withoutOpenMarks(text)).toBe(shown))
+])('while a text grows, %j is shown as %j', (text, shown) => expect(withoutOpenMarks(text)).toBe(shown))

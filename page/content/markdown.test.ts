@@ -31,7 +31,7 @@ test.each([
   ],
   ['- a\n  1) b\n    - [ ] c', /<li>a<ul class="md-list md-sub"><li>b<\/li><li>\[ \] c<\/li><\/ul><\/li>/],
   ['um\ndois\n\ntrês', /^<p class="md-p" dir="auto">um<br>dois<\/p><p class="md-p" dir="auto">três<\/p>$/],
-])('blocks: %j', (text, html) => expect(renderMarkdown(text)).toMatch(html))
+])('prose becomes the right blocks: %j', (text, html) => expect(renderMarkdown(text)).toMatch(html))
 
 test('open items of a checklist become a panel between the lists', () => {
   const text = '- [x] feito\n- [ ] passo 1\n  - parte\n- [ ] passo 2\n- outro'
@@ -74,7 +74,7 @@ test.each([
     '(<a href="https://x.y/b_(c_(d))?e=(f)" target="_blank" rel="noopener noreferrer">a</a>, g)',
   ],
   ['[a](http://x/(b) (c)', '<a href="http://x/(b" target="_blank" rel="noopener noreferrer">a</a> (c)'],
-])('inside a line: %s', (text, html) => expect(mdInline(text)).toBe(html))
+])('a line is formatted: %s', (text, html) => expect(mdInline(text)).toBe(html))
 
 test.each(['[', '](http', '[a](http://(', '[a](http://b()', '`', '*', '**a', '~~', '| - ', '<!--'])(
   'a line of nothing but %j does not hang',

@@ -27,7 +27,7 @@ const codeRecarregarArquivo = async (project: CodeProjectState, tab: FileTab) =>
   if (await mayDiscardChanges(tab)) await codeAbaCarregar(project, tab)
 }
 
-const save = (project: CodeProjectState, tab: FileTab) => html`
+const saveButton = (project: CodeProjectState, tab: FileTab) => html`
   <button
     class="btn small go"
     id="codeViewerSalvarBtn"
@@ -71,7 +71,7 @@ export const fileHead = (project: CodeProjectState, tab: FileTab) => {
     ${tab.alterado ? html`<span class="changed" id="codeViewerAlterado">● alterado</span>` : nothing}
     ${
       // The notice about a deleted file has a button of its own.
-      tab.alterado && !tab.excluido ? save(project, tab) : nothing
+      tab.alterado && !tab.excluido ? saveButton(project, tab) : nothing
     }
     ${tab.editor && codeTipoRenderizavel(tab.caminho) ? previewButton(project, tab) : nothing}`
   return fileBar(project, tab, t(tab.tag), () => codeRecarregarArquivo(project, tab), more)
@@ -92,11 +92,11 @@ const notice = (project: CodeProjectState, tab: FileTab) => {
     )
   }
   if (excluido) {
-    const saveButton = html`<button class="btn small" ?disabled=${tab.salvando} @click=${() => codeSalvarArquivo(project, tab, true)}>
+    const saveAgainButton = html`<button class="btn small" ?disabled=${tab.salvando} @click=${() => codeSalvarArquivo(project, tab, true)}>
       Salvar de novo
     </button>`
     const text = t('Este arquivo não existe mais na pasta. Aqui está como ele era.')
-    return noticeBar('warns', text, tab.editor && !lido?.readOnly ? saveButton : nothing)
+    return noticeBar('warns', text, tab.editor && !lido?.readOnly ? saveAgainButton : nothing)
   }
   if (erro) return noticeBar('fails', erro())
   if (lido?.readOnly) return noticeBar('', t(READ_ONLY[lido.readOnly]))

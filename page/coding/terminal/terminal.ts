@@ -28,7 +28,7 @@ const savedInput = tabValue('vx_code_term_escrito')
 /** The terminal runs one command at a time, in the folder of the selected project. */
 const term = ownState('codeTerm', () => ({
   isOpen: !!open.get(),
-  /** The output of each folder; that of an empty one shows while no project is open. */
+  /** The output of each folder, by its path. The output under an empty path shows while no project is open. */
   saidas: new Map<string, Piece[]>(),
   /** The text in the command line, and its place in the history; -1 if it isn't from there. */
   comando: '',
@@ -42,7 +42,7 @@ const term = ownState('codeTerm', () => ({
 
 const { termRun, termStop, termSaid, termForget, onTermData, onTermEnd } = window.velmoraCode!
 
-const output = () => document.getElementById('codeTermSaida')
+const outputArea = () => document.getElementById('codeTermSaida')
 const field = () => document.getElementById('codeTermInput')
 
 const shownFolder = () => activeProject()?.pasta ?? ''
@@ -50,12 +50,12 @@ const outputOf = (pasta: string) => term.saidas.get(pasta) ?? []
 
 /** Appends to a folder's output. It scrolls along unless the person has scrolled up. */
 const write = (pasta: string, texto: string, canal: Piece['canal']) => {
-  const area = output()
+  const area = outputArea()
   const isAtEnd = !area || area.scrollHeight - area.scrollTop - area.clientHeight < 40
   const pieces = outputOf(pasta)
   codeTermEscrever(pieces, texto, canal)
   term.saidas.set(pasta, pieces)
-  redraw(() => isAtEnd && pasta === shownFolder() && output()?.scrollTo(0, Number.MAX_SAFE_INTEGER))
+  redraw(() => isAtEnd && pasta === shownFolder() && outputArea()?.scrollTo(0, Number.MAX_SAFE_INTEGER))
 }
 
 const BACKGROUND_ENDED =

@@ -29,14 +29,14 @@ test.each<[string, object, unknown]>([
 })
 
 test.each<[string, unknown, unknown]>([
-  ['nothing', 'text', null],
-  ['what still grows', { type: 'session.next.text.delta', data: { ...turn, delta: 'a' } }, null],
+  ['a plain text', 'text', null],
+  ['a delta', { type: 'session.next.text.delta', data: { ...turn, delta: 'a' } }, null],
   [
-    'a list that the room has made shorter',
+    'a list with a gap and without its empty lists',
     { type: 'question.v2.asked', data: { id: 'q', questions: [{ question: 'Qual?' }, null] } },
     { type: 'question.v2.asked', data: { questions: [{ question: 'Qual?', options: [] }] } },
   ],
-  ['what is no text', { type: 'session.next.permission.asked', data: { id: 1 } }, { data: { id: '', resources: [] } }],
+  ['a numeric id', { type: 'session.next.permission.asked', data: { id: 1 } }, { data: { id: '', resources: [] } }],
 ])('malformed events in a room are read without an error: %s', (_, received, expected) => {
   if (expected) expect(eventFrom(received)).toMatchObject(expected)
   else expect(eventFrom(received)).toBe(null)

@@ -122,7 +122,7 @@ const sendNewProjects = (room: Room) => {
 }
 
 /** Removes the events of ended turns from the room: somebody who joins begins with the running turns, or the next one. */
-const clear = ({ live, at }: Room, ended?: Progress) => {
+const clearEvents = ({ live, at }: Room, ended?: Progress) => {
   const places = ended?.places.splice(0) ?? []
   const othersRun = [...sessions.values()].some(one => one.places.length)
   const events = at('code/events')
@@ -138,7 +138,7 @@ const pushEvent = (room: Room, progress: Progress, event: EngineEvent, folder?: 
   const pushed = room.live.push(room.at('code/events'), shared)
   pushed.catch(warn)
   progress.places.push(pushed.key!)
-  if (event.type === 'session.idle') clear(room, progress)
+  if (event.type === 'session.idle') clearEvents(room, progress)
 }
 
 const sendEvent = (room: Room, project: CodeProjectState, progress: Progress, event: EngineEvent) => {
@@ -190,7 +190,7 @@ const updateRoom = (source?: CodeProjectState, event?: EngineEvent) => {
   for (const project of unsentProjects())
     sendProjectEvents(room, project, project === source ? event : undefined).catch(warn)
   for (const [sessionID, progress] of sessions) {
-    // The session's engine is gone, and won't report the end of the turn.
+    // The project was closed or has lost this session, so the end of its turn won't be reported.
     if (progress.places.length && !projectOf(sessionID)) {
       pushEvent(room, progress, { type: 'session.idle', data: { sessionID, turno: progress.turno } })
     }
@@ -209,7 +209,7 @@ const codeAnunciarSessaoCoop = (folder: string) => {
   const pastaLabel = folder && !isOnPrivateChannel(folder) ? codeNomeCurto(folder) : ''
   const session = { hostUid: selfId, engine: codeMotorEscolhido(), pastaLabel, startedAt: live.serverTimestamp() }
   live.update(at('code/session'), session).catch(warn)
-  clear(room)
+  clearEvents(room)
 }
 sessionStarts.on(({ pasta }) => codeAnunciarSessaoCoop(pasta))
 

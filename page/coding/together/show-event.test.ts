@@ -5,9 +5,9 @@ import { removeClosed, showEvent } from './show-event'
 
 vi.mock('../../kernel/markup', () => ({ redraw() {} }))
 
-const newColleague = (isExact: boolean) => {
+const newColleague = (hasOpenList: boolean) => {
   const project = newProject('')
-  const hear = (type: string, data: object) => showEvent(project, eventFrom({ type, data })!, isExact)
+  const hear = (type: string, data: object) => showEvent(project, eventFrom({ type, data })!, hasOpenList)
   const seen = () =>
     project.mensagens.map(one => {
       if (one.tipo === 'permissao') return one.pedido.title

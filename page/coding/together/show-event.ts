@@ -18,16 +18,16 @@ export const removeClosed = (project: CodeProjectState, open: unknown[]) => {
   })
 }
 
-/** Adds an event to a watched project, but never the same error twice. `isExact`: the host also lists what is open. */
-export const showEvent = (project: CodeProjectState, event: EngineEvent, isExact: boolean) => {
+/** Adds an event to a watched project, but never the same error twice. `hasOpenList`: the host also sends what is open. */
+export const showEvent = (project: CodeProjectState, event: EngineEvent, hasOpenList: boolean) => {
   const { type, data } = event
   const id = type === 'session.error' && 'id' in data ? `${data.id}` : undefined
   if (id && project.mensagens.some(one => one.tipo === 'erro' && one.id === id)) return
   applyEvent(project, event)
   const last = project.mensagens.at(-1)
   if (id && last?.tipo === 'erro') last.id = id
-  // Without that list, an agent that goes on must have got its answer.
-  const hasContinued = !isExact && !type.endsWith('asked')
+  // Without a list of what is open, an agent that goes on must have got its answer.
+  const hasContinued = !hasOpenList && !type.endsWith('asked')
   project.mensagens = project.mensagens.filter(
     one => !isCard(one) || (isOpen(one) && !(hasContinued && one.pedido.sessionID === data.sessionID)),
   )
