@@ -31,7 +31,7 @@ test.each<[string, unknown]>([
   ['long texts in a list', ['a', long, [], 'b', [long], 1]],
   ['many small values', many],
   ['long names of short values', { [long]: 1, [`${long}!`]: null, b: true }],
-  ['a map with long and short ones', { a: 1, [long]: long, ['__proto__']: many, b: { c: [many, {}, many], '': long } }],
+  ['a map of long and short values', { a: 1, [long]: long, ['__proto__']: many, b: { c: [many, {}, many], '': long } }],
   ['numbers', Array.from({ length: 100_000 }, (_, i) => i / 7)],
   ['missing values in a list', Array(20_000)],
   ['half an emoji at each place', ['\ud83d', '🐝'.repeat(100_000), `x${'🐝'.repeat(100_000)}`]],

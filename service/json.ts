@@ -39,8 +39,8 @@ const count = (json: string, most: number): number => {
 
 export const hasTooManyValues = (json: string, most = MAX_VALUES): boolean => count(json, most) > most
 
-/** Where the last value ends that still fits into a piece from `start` on; -1 if the first one is longer than a piece. */
-const endOfPiece = (json: string, start: number) => {
+/** Where the last value ends that still fits into a chunk from `start` on; -1 if the first one is longer than a chunk. */
+const endOfChunk = (json: string, start: number) => {
   let end = -1
   let depth = 0
   scanDelimiters(json, start, Math.min(start + CHUNK_CHARS, json.length), (char, at) => {
@@ -64,7 +64,7 @@ function* read(pieces: Uint8Array[]): Generator<void, unknown> {
   const share = memoryShare.getStore()
   const decoder = new TextDecoder()
   let nextPiece = 0
-  /** The decoded text, parsed up to `at`; `fill` keeps PIECE characters ahead. The input is parsed as a list with one value. */
+  /** The decoded text, parsed up to `at`; `fill` keeps a chunk ahead of that. The input is parsed as a list with one value. */
   let json = '['
   let at = 0
   const fill = () => {
@@ -120,7 +120,7 @@ function* read(pieces: Uint8Array[]): Generator<void, unknown> {
     const parsed: Part[] = []
     for (expect(opening!); ; expect(',')) {
       nextChar()
-      const short = endOfPiece(json, at)
+      const short = endOfChunk(json, at)
       if (short < 0) {
         countValues(1)
         yield

@@ -187,12 +187,12 @@ test('an account without an accepted invitation can store a profile and nothing 
 })
 
 test.each([
-  ['nobody', undefined, '{}', 401],
+  ['no token', undefined, '{}', 401],
   ['a forged token', 'eyJhbGciOiJub25lIn0.e30.', '{}', 401],
   ['no JSON', 'own', 'oi', 400],
   ['a list', 'own', '[]', 400],
   ['a huge body', 'own', `{"code":"${'A'.repeat(70_000)}"}`, 413],
-])('%s is refused with a message for people', async (who, token, body, status) => {
+])('a request with %s is refused with a message for people', async (who, token, body, status) => {
   const own = token === 'own' ? (await newAccount(who.replaceAll(' ', '-'))).token : token
   const answer = await call('/claim-invite', body, own)
   expect(answer.status).toBe(status)

@@ -88,9 +88,15 @@ const Environment = v.object({
   MODEL_SILENCE_SECONDS: seconds('180'),
   /** How long an API's own list of models is cached. */
   MODEL_LIST_SECONDS: seconds('86400'),
-  /** For trials: one server in the place of all project tools, team chats and web searches, each at the path /<its host>. */
+  /**
+   * For trials: one server in the place of all project tools, team chats, web searches and image banks, each at the path
+   * /<its host>.
+   */
   TASK_TOOLS_URL: address,
-  /** An e-mail or web address of the operator. Sent with searches in the free encyclopedia, it raises their limit. */
+  /**
+   * An e-mail or web address of the operator. It is sent with searches in the free encyclopedia, whose limit it raises, and in
+   * its image bank.
+   */
   SEARCH_CONTACT: v.optional(
     v.pipe(v.string(), v.regex(/^[\x21-\x7e]*$/, 'takes an e-mail or web address, without spaces')),
     '',
@@ -114,8 +120,8 @@ export const withoutSettings = (environment: NodeJS.ProcessEnv): NodeJS.ProcessE
 /** Variables that look like settings but are none. A misspelt VELMORA_DATA would silently put the data elsewhere. */
 export const unknownSettings = (environment: NodeJS.ProcessEnv) =>
   Object.entries(environment).flatMap(([name, value]) => {
-    const isOurs = Object.hasOwn(Environment.entries, name) || /^MODEL_API_./.test(name)
-    return value && /^(VELMORA_|MODEL_API)/.test(name) && !isOurs ? [name] : []
+    const isKnown = Object.hasOwn(Environment.entries, name) || /^MODEL_API_./.test(name)
+    return value && /^(VELMORA_|MODEL_API)/.test(name) && !isKnown ? [name] : []
   })
 
 export type Settings = v.InferOutput<typeof Environment> & {

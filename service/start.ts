@@ -109,7 +109,7 @@ export const startService = async (settings: Settings, pageFolder: string) => {
   })
   const memory = watchMemory()
   /** Counts the memory of a request by the bytes that really arrive, whatever its Content-Length, and that of its response. */
-  const shareOf = (request: IncomingMessage, response: ServerResponse) => {
+  const openMemoryShare = (request: IncomingMessage, response: ServerResponse) => {
     const share = memory.open(addressOf(request), () => response.destroy())
     const { push } = request
     request.push = (piece, encoding) => {
@@ -139,7 +139,7 @@ export const startService = async (settings: Settings, pageFolder: string) => {
     if (handleDesktopCors(request, response)) return
     const answer = await ready
     resolveAddress(request)
-    memoryShare.run(shareOf(request, response), () => answer(request, response))
+    memoryShare.run(openMemoryShare(request, response), () => answer(request, response))
   })
   server.timeout = STALL_TIMEOUT_MS
   // The port first: a second service that is started by mistake must not touch the data of the running one.

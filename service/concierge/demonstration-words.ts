@@ -15,7 +15,7 @@ export const REPLIES = {
     waits: 'Falta o seu clique: veja no cartão o que vai aonde, e clique em **Executar**.',
     /** The request was not understood. Shows examples of those that are. */
     able: 'Sou o **modelo de demonstração**, que trabalha por regras. Para conversar de verdade, adicione uma API em **Configurações → IA**. Até lá, sigo pedidos simples como estes:\n\n- Crie um projeto Viagem\n- Mova a thread Lisboa para o projeto Viagem\n- Crie uma nova thread\n- Busque preços\n- Envie o prompt Olá\n- Abra as configurações',
-    /** Answers to the questions that the page itself suggests, by what they are about. */
+    /** Explains how people do something by themselves, by subject. */
     how: {
       thread:
         'Clique em **Nova thread**, no topo, e escolha **Sincronizada** (IA na nuvem) ou **Modo Cofre** (só neste aparelho). Se quiser, peça "crie uma nova thread" e eu faço.',

@@ -4,7 +4,7 @@ import { type ConciergeEntry, limitPictures, PASTED_FILE_PREFIX } from '../../co
 import { textOf } from '../models/message'
 
 /** How much of a conversation a model is given. */
-export interface Room {
+export interface HistorySize {
   characters: number
   pictures: number
 }
@@ -44,7 +44,7 @@ const withShorterFiles = (entries: ConciergeEntry[], characters: number): Concie
  * Shortens a conversation to the given limits: first leaves out the oldest pictures, then the oldest turns. The last question
  * always stays, and the first turn is one of the person's.
  */
-export const shortenHistory = (historico: ConciergeEntry[], { characters, pictures }: Room): ModelMessage[] => {
+export const shortenHistory = (historico: ConciergeEntry[], { characters, pictures }: HistorySize): ModelMessage[] => {
   const turns = mergeSameRoles(withShorterFiles(limitPictures(historico, pictures), characters))
   const last = turns.findLastIndex(({ role }) => role === 'user')
   const lengths = turns.map(turn => textOf(turn).length)

@@ -11,7 +11,7 @@ interface Bank {
   address: string
   headers: Record<string, string>
   // biome-ignore lint/suspicious/noExplicitAny: a response in another format throws, which counts as a failure of the bank
-  found(answer: any): { img: unknown; titulo: unknown; page: unknown }[]
+  picturesIn(answer: any): { img: unknown; titulo: unknown; page: unknown }[]
 }
 
 /** The most pictures, and the milliseconds for a single bank. */
@@ -24,7 +24,7 @@ const pexels = (termo: string, key: string): Bank => ({
   name: 'Pexels',
   address: `https://api.pexels.com/v1/search?${query({ query: termo, per_page: MAX_PICTURES })}`,
   headers: { Authorization: key },
-  found: ({ photos }) =>
+  picturesIn: ({ photos }) =>
     photos.map(({ url, alt, src }: (typeof photos)[0]) => ({ img: src.large, titulo: alt, page: url })),
 })
 
@@ -32,7 +32,7 @@ const unsplash = (termo: string, key: string): Bank => ({
   name: 'Unsplash',
   address: `https://api.unsplash.com/search/photos?${query({ query: termo, per_page: MAX_PICTURES })}`,
   headers: { Authorization: `Client-ID ${key}`, 'Accept-Version': 'v1' },
-  found: ({ results }) =>
+  picturesIn: ({ results }) =>
     results.map(({ alt_description, description, urls, links }: (typeof results)[0]) => ({
       img: urls.regular,
       titulo: alt_description || description,
@@ -57,7 +57,7 @@ const commons = (termo: string, contact: string): Bank => ({
   })}`,
   headers: { 'User-Agent': `Velmora/${version}${contact && ` (${contact})`}` },
   // If nothing is found, the response has no `query`.
-  found: ({ query: { pages } = { pages: [] } }) =>
+  picturesIn: ({ query: { pages } = { pages: [] } }) =>
     pages
       .toSorted((one: { index: number }, other: { index: number }) => one.index - other.index)
       .map(({ title, imageinfo: [info = {}] = [] }: (typeof pages)[0]) => ({
@@ -73,12 +73,12 @@ const isWeb = (address: unknown): address is string => /^https?:/i.test(`${addre
 export const openImageBanks = (settings: Settings, outside: OutsideFetch) => {
   const { PEXELS_KEY, UNSPLASH_KEY, SEARCH_CONTACT } = settings
 
-  const ask = async ({ name, address, headers, found }: Bank, signal: AbortSignal): Promise<ConciergeImage[]> => {
+  const ask = async ({ name, address, headers, picturesIn }: Bank, signal: AbortSignal): Promise<ConciergeImage[]> => {
     const request = { method: 'GET', headers, silence: TIMEOUT_MS, within: TIMEOUT_MS, signal } as const
     const response = await outside(address, request)
     const text = await readText(response, 1024 * 1024)
     if (response.statusCode !== 200) throw new Error(`status ${response.statusCode}`)
-    return found(readJson(text))
+    return picturesIn(readJson(text))
       .flatMap(({ img, titulo, page }) => {
         const details = { titulo: `${titulo ?? ''}`.slice(0, 300), page: isWeb(page) ? page : '', fonte: name }
         return isWeb(img) ? { img, ...details } : []

@@ -22,7 +22,7 @@ import type { Models } from '../models/models'
 import { askAndCount } from '../models/spending'
 import { streamWhileConnected, whileConnected } from '../models/while-connected'
 import { demonstrateConcierge } from './demonstration'
-import { questionLength, type Room, shortenHistory } from './history'
+import { type HistorySize, questionLength, shortenHistory } from './history'
 import { openImageBanks } from './images'
 import { systemPrompt } from './prompt'
 
@@ -33,7 +33,7 @@ const MAX_BODY_BYTES = 48 * 1024 * 1024
 const MAX_QUESTION_CHARS = 2_000_000
 
 /** How much of a conversation a model gets. If it complains about the length, it is asked again with the next smaller size. */
-const HISTORY_SIZES: Room[] = [
+const HISTORY_SIZES: HistorySize[] = [
   { characters: 120_000, pictures: 10 },
   { characters: 40_000, pictures: 1 },
   { characters: 12_000, pictures: 1 },
@@ -84,7 +84,7 @@ export const addConcierge = (backend: Backend, models: Models) => {
     const chosen = (hasPictures && hasVision && provider.visionModel) || chosenModel(provider, choice)
     const model = requireModel(provider, chosen)
     const system: ModelMessage = { role: 'system', content: systemPrompt(contexto) }
-    const messagesIn = ({ characters, pictures }: Room) => [
+    const messagesIn = ({ characters, pictures }: HistorySize) => [
       system,
       ...shortenHistory(historico, { characters, pictures: hasVision ? pictures : 0 }),
     ]

@@ -321,15 +321,15 @@ test('nobody gets a role that is meant for another person by using their e-mail 
     (await admin.call('/admin/invite-create', { email, role: 'member', orgId })).body.code
   await boss.call('/admin/invite-create', { code: 'TODOS', role: 'member', orgId })
   const targetEmail = 'diretora@exemplo.com'
-  const come = (email: string) => createUserWithEmailAndPassword(auth, email, 'uma senha boa')
+  const signUp = (email: string) => createUserWithEmailAndPassword(auth, email, 'uma senha boa')
 
   // If the service can't tell whose address it is, it changes nothing until the administrator confirms.
-  const attempts: [what: string, come: () => Promise<unknown>, told: number | string][] = [
+  const attempts: [who: string, act: () => Promise<unknown>, expected: number | string][] = [
     [
-      'takes it over before the service has looked',
+      'joined with another address and changed to this one',
       async () => {
         const code = await codeFor('membro@exemplo.com', boss)
-        const { user } = await come('membro@exemplo.com')
+        const { user } = await signUp('membro@exemplo.com')
         const headers = { 'content-type': 'application/json', authorization: `Bearer ${await user.getIdToken()}` }
         await fetch(`${service.url}/claim-invite`, { method: 'POST', headers, body: JSON.stringify({ code }) })
         await updateEmail(user, targetEmail)
@@ -337,34 +337,34 @@ test('nobody gets a role that is meant for another person by using their e-mail 
       },
       409,
     ],
-    ['signs up with it by a code for everybody', () => come(targetEmail).then(() => claim('TODOS')), 'unsure'],
+    ['signed up with the address and an open code', () => signUp(targetEmail).then(() => claim('TODOS')), 'unsure'],
     [
-      'was invited there by somebody who runs less',
+      'was invited at the address by the administrator of an organisation',
       async () => {
         const code = await codeFor(targetEmail, chief)
-        await come(targetEmail)
+        await signUp(targetEmail)
         await claim(code)
       },
       'unsure',
     ],
     [
-      'is the one',
+      'was invited at the address by a SuperAdmin',
       async () => {
         const code = await codeFor(targetEmail, boss)
-        await come(targetEmail)
+        await signUp(targetEmail)
         await claim(code)
       },
       'done',
     ],
   ]
-  for (const [what, act, expected] of attempts) {
+  for (const [who, act, expected] of attempts) {
     await act()
     for (const path of ['superadmin-add', 'org-set-admin']) {
       const { status, body } = await boss.call(`/admin/${path}`, { email: targetEmail, orgId, isSure: false })
-      expect(status === 200 ? (body.unsure ? 'unsure' : 'done') : status, `${what}: ${path}`).toBe(expected)
+      expect(status === 200 ? (body.unsure ? 'unsure' : 'done') : status, `${who}: ${path}`).toBe(expected)
     }
     const { uid } = auth.currentUser!
-    expect((await members.get(uid))!.role, what).toBe(expected === 'done' ? 'superadmin' : 'member')
+    expect((await members.get(uid))!.role, who).toBe(expected === 'done' ? 'superadmin' : 'member')
     await updateEmail(auth.currentUser!, `${uid.toLowerCase()}@exemplo.com`)
     await service.backend.people.refresh(service.backend, { uid, email: auth.currentUser!.email!, token: {} }, 0)
   }

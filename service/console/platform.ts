@@ -14,7 +14,7 @@ import { addAdminRoute } from './admin'
 import { API_ID_SQL, apiNamesOf } from './api-names'
 
 /** How many of the heaviest users the figures name. */
-const HEAVIEST = 10
+const MAX_HEAVIEST_USERS = 10
 const MONTH_MS = 30 * 86_400_000
 
 /** Routes for the platform's settings and its usage figures. */
@@ -70,7 +70,7 @@ export const addPlatform = (backend: Backend, models: Models) => {
         `select uid, coalesce(name, '') as name, role, coalesce(threads, 0) as threads, tokens7
           from (
             select ${USAGE_OWNER_SQL} as uid, sum(tokens) as tokens7 ${ofWeek} and ${USAGE_OWNER_SQL} in (select uid from members where ${isInOrganisation})
-            group by 1 order by tokens7 desc limit ${HEAVIEST}
+            group by 1 order by tokens7 desc limit ${MAX_HEAVIEST_USERS}
           ) join members using (uid) left join profiles using (uid) where tokens7 > 0 order by tokens7 desc`,
         [orgId, today],
       ),

@@ -8,7 +8,7 @@ const text = (value: unknown) => (typeof value === 'string' ? value.slice(0, 200
 export const addColleagues = (backend: Backend) => {
   const { store, live, members } = backend
 
-  /** A member's name and sign-in address. The address in their profile isn't used, since people can write any there. */
+  /** A member's name, and the address of their account: in their profile in the live database, people can write any address. */
   const asColleague = async ({
     uid,
     name,

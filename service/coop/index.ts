@@ -6,7 +6,7 @@ import { Refusal } from '../api/refusal'
 import { addPublicRoute, addRoute, type Backend } from '../api/route'
 import { addColleagues } from './colleagues'
 
-/** Routes for people without an invitation: they can enter a room as guests, and become members later. */
+/** Routes for rooms: members invite colleagues, and people without an invitation enter as guests, who can become members. */
 export const addRooms = (backend: Backend) => {
   const { live, members, guests, people, tryCode } = backend
   addColleagues(backend)

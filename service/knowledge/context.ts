@@ -8,7 +8,7 @@ import { type FoundPassage, findPassages, wholeBases } from './find-passages'
 export interface FoundKnowledge {
   /** The text for the model; empty if they know nothing. */
   text: string
-  /** The documents that were found for the question. */
+  /** The documents that the question is about, without those that only go along with their base. */
   sources: { name: string }[]
   /** The bases that have these documents. */
   answered: BaseOwner[]
@@ -83,7 +83,7 @@ const NOTHING: FoundKnowledge = { text: '', sources: [], answered: [] }
 
 /**
  * The knowledge that goes with the last question. Small bases go as a whole, so that the model can also use what shares no word
- * with the question. But only documents that the search finds count as sources.
+ * with the question. Documents that only go along with their base don't count as sources.
  */
 export const knowledgeFor = async (store: Store, owners: BaseOwner[], asked: string[]): Promise<FoundKnowledge> => {
   const earlier = asked.slice(-3, -1).map(endsOf)

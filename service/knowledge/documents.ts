@@ -113,9 +113,10 @@ const withOwnText = async (store: Store, owner: BaseOwner, document: NewDocument
 }
 
 /**
- * Adds a document. It replaces the one with the same key if `mayReplace` allows that, and the `replaced` ones. All its rows are
- * written before it takes their place. If another change came first, this starts again. Resolves to what the base has now: the
- * new document, the old one, or nothing, since the base was deleted meanwhile.
+ * Adds a document in the place of the one with the same key, and of the `replaced` ones. `mayReplace` gets the document with the
+ * same key, or undefined if there is none, and can refuse. All new rows are written before they take the place of the old ones.
+ * If another change came first, this starts again. Resolves to 'old' after a refusal, and to 'nothing' if the base was deleted
+ * meanwhile.
  */
 export const addDocument = async (
   store: Store,

@@ -55,12 +55,12 @@ test.each([
   ['words without their accents', ['QUANDO ABRE A QUADRA DE TENIS?'], 'quadra'],
   ['other forms of a word', ['como reservo uma quadra?'], 'quadra'],
   ['a follow-up question', ['quanto custa a piscina?', 'e no inverno?'], 'piscina'],
-  ['one with words of its own', ['quanto custa a piscina?', 'abrem todo dia no inverno?'], 'piscina'],
+  ['a follow-up question with words of its own', ['quanto custa a piscina?', 'abrem todo dia no inverno?'], 'piscina'],
   ['a change of subject', ['quanto custa a piscina?', 'e a biblioteca?'], 'inverno'],
-  ['a slip of the fingers', ['horário da bibiloteca'], 'inverno'],
+  ['a typing error', ['horário da bibiloteca'], 'inverno'],
   ['Chinese', ['图书馆几点开门'], '图书馆'],
   ['another ending in Russian', ['где взять книгу?'], 'книги'],
-  ['what only looks like the index language', ['"quadra" OR (tênis* NEAR'], 'quadra'],
+  ['text that only looks like a query of the index', ['"quadra" OR (tênis* NEAR'], 'quadra'],
 ])('%s finds its passage', async (_, questions, name) => {
   const found = await findPassages(store, [(await baseIdOf(store, 'project:a'))!], questions)
   expect(found[0]?.name).toBe(name)

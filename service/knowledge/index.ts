@@ -34,7 +34,7 @@ export const openKnowledge = async (backend: Backend, models: Models) => {
     try {
       return [...bases, await projects.baseOf(caller, projectId)]
     } catch (error) {
-      // The thread is still linked to a project that was deleted: the conversation goes on without it.
+      // The thread may be linked to a project that was deleted or isn't the caller's: the conversation goes on without it.
       if (error instanceof Refusal) return bases
       throw error
     }

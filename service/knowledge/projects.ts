@@ -74,7 +74,7 @@ export const openProjects = async (store: Store) => {
     },
     baseOf,
     /** The base that a request names. With `toClear`, the caller has to be its manager. */
-    async reach(caller: Caller, base: KnowledgeBase, toClear = false): Promise<BaseOwner> {
+    async requestedBase(caller: Caller, base: KnowledgeBase, toClear = false): Promise<BaseOwner> {
       if (base.scope === 'thread') return `thread:${caller.uid}:${base.threadId}`
       return baseOf(caller, base.projectId, toClear)
     },

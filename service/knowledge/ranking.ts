@@ -80,20 +80,20 @@ export interface SearchablePassage {
 export const rank = <T extends SearchablePassage>(passages: T[], sought: WeightedWord[]) => {
   const prepared = passages.map(passage => ({
     passage,
-    its: allWords([passage.name, passage.heads, passage.text, passage.words].join('\n')),
+    passageWords: allWords([passage.name, passage.heads, passage.text, passage.words].join('\n')),
   }))
-  const usualLength = prepared.reduce((sum, { its }) => sum + its.length, 0) / prepared.length
+  const usualLength = prepared.reduce((sum, { passageWords }) => sum + passageWords.length, 0) / prepared.length
   const matches = sought.map(({ word }) => {
     const term = searchTermOf(word)
     const start = term.slice(1, -2)
     return term.endsWith('*') ? (other: string) => other.startsWith(start) : (other: string) => other === word
   })
   return prepared
-    .map(({ passage, its }) => {
-      const shortness = SATURATION * (1 - LENGTH_WEIGHT + (LENGTH_WEIGHT * its.length) / usualLength)
+    .map(({ passage, passageWords }) => {
+      const lengthPenalty = SATURATION * (1 - LENGTH_WEIGHT + (LENGTH_WEIGHT * passageWords.length) / usualLength)
       const worth = sought.reduce((sum, wanted, at) => {
-        const times = its.filter(matches[at]).length
-        return sum + (wanted.worth * times * (SATURATION + 1)) / (times + shortness)
+        const times = passageWords.filter(matches[at]).length
+        return sum + (wanted.worth * times * (SATURATION + 1)) / (times + lengthPenalty)
       }, 0)
       return { passage, worth }
     })

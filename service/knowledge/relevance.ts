@@ -25,7 +25,7 @@ const TYPICAL_WORDS: Record<Language, string> = {
 const PASSAGE_WORDS = 400
 /** Roughly the number of passages that say something about a question. */
 const RELEVANT_PASSAGES = 10
-/** The fewest passages that are assumed in a question's language, since short ones often lack its mark. */
+/** The fewest passages that are assumed in a question's language, since short ones often lack its typical word. */
 const MIN_PASSAGES = 7
 
 /** Matches the beginning of a request to make something, which seldom needs documents. Without accents, like `fold`. */

@@ -48,12 +48,12 @@ export const addKnowledgeRoutes = (backend: Backend, projects: Projects) => {
   const gone = () => new Refusal(404, 'Este documento não está mais na base.')
 
   addRoute(backend, knowledgeStatus, { open: true }, async (base, caller) => {
-    const owner = await projects.reach(caller, base)
+    const owner = await projects.requestedBase(caller, base)
     return statusOf(store, owner, mayChange(caller, owner))
   })
 
   addRoute(backend, clearKnowledge, {}, async (base, caller) =>
-    documents.deleteBase(store, await projects.reach(caller, base, true)),
+    documents.deleteBase(store, await projects.requestedBase(caller, base, true)),
   )
 
   addRoute(backend, clearThreadKnowledge, {}, async (_, { uid }) => {
@@ -61,14 +61,14 @@ export const addKnowledgeRoutes = (backend: Backend, projects: Projects) => {
   })
 
   addRoute(backend, readAnalysis, {}, async ({ docKey, ...base }, caller) => {
-    const document = await documents.readDocument(store, await projects.reach(caller, base), docKey)
+    const document = await documents.readDocument(store, await projects.requestedBase(caller, base), docKey)
     if (!document) throw gone()
     const { md, resumo } = document
     return { md, resumo }
   })
 
   addRoute(backend, removeDocument, {}, async ({ docKey, ...base }, caller) => {
-    const owner = await projects.reach(caller, base)
+    const owner = await projects.requestedBase(caller, base)
     const document = await documents.findDocument(store, owner, docKey)
     if (!document) return
     demandChange(caller, owner, document)
@@ -77,7 +77,7 @@ export const addKnowledgeRoutes = (backend: Backend, projects: Projects) => {
 
   const update: Handler<typeof updateDocument> = async (input, caller, context) => {
     const { docKey, md, from, ...base } = input
-    const owner = await projects.reach(caller, base)
+    const owner = await projects.requestedBase(caller, base)
     const document = await documents.readDocument(store, owner, docKey)
     if (!document) throw gone()
     demandChange(caller, owner, document)
@@ -118,7 +118,7 @@ export const addKnowledgeRoutes = (backend: Backend, projects: Projects) => {
   })
 
   addRoute(backend, queryKnowledge, { limit: 4 * 1024 * 1024 }, async ({ query, ...base }, caller) => {
-    const { text } = await knowledgeFor(store, [await projects.reach(caller, base)], [query])
+    const { text } = await knowledgeFor(store, [await projects.requestedBase(caller, base)], [query])
     return { texto: text }
   })
 }

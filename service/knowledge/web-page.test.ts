@@ -54,6 +54,6 @@ test.each([
   ['/nuvem', /rede interna/],
   ['/arquivo', /não pôde ser aberta/],
   ['/nada', /erro \(404\)/],
-])('%s is refused', async (path, words) => {
+])('a page that can’t be fetched is refused with the reason: %s', async (path, words) => {
   await expect(fetchFrom(path)).rejects.toThrow(words)
 })

@@ -12,7 +12,7 @@ const HEADERS = {
   'User-Agent': 'Mozilla/5.0 (compatible; Velmora)',
 }
 
-/** Fetches the page or file at an address that a person typed. `outside` must reach public addresses only. */
+/** Fetches the page or file at an address that a person typed. Whether it may be in a private network is up to `outside`. */
 export const fetchPage = async (outside: OutsideFetch, address: string, signal: AbortSignal) => {
   const url = URL.canParse(address) ? new URL(address) : null
   if (!url || !/^https?:$/.test(url.protocol) || url.username) {

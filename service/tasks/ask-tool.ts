@@ -65,7 +65,7 @@ export const newAskTool = (outside: OutsideFetch, tool: Tool, credentials: Crede
   const unreachable = () =>
     new Refusal(424, 'Não foi possível falar com o {app} agora. Tente de novo em instantes.', { app })
 
-  return async (path, schema, { query = {}, body, form, makes } = {}) => {
+  return async (path, schema, { query = {}, body, form, isCreation } = {}) => {
     const url = new URL(tool.base(credentials) + path)
     for (const [name, value] of Object.entries(query)) {
       if (value !== undefined) url.searchParams.set(name, String(value))
@@ -77,7 +77,7 @@ export const newAskTool = (outside: OutsideFetch, tool: Tool, credentials: Crede
       method: requestBody === undefined ? 'GET' : 'POST',
       body: requestBody,
       headers,
-      once: makes,
+      once: isCreation,
       ...TIMEOUTS,
     })
       .then(async answer => ({
@@ -87,13 +87,13 @@ export const newAskTool = (outside: OutsideFetch, tool: Tool, credentials: Crede
       }))
       .catch(error => {
         if (!(error instanceof Refusal)) throw error
-        throw makes ? unconfirmed() : unreachable()
+        throw isCreation ? unconfirmed() : unreachable()
       })
     const status = tool.statusOf?.(answer) ?? answer.status
-    if (status >= 500 && makes) throw unconfirmed()
+    if (status >= 500 && isCreation) throw unconfirmed()
     if (status < 200 || status > 299) throw refusalByTool(tool, { ...answer, status })
     const checked = v.safeParse(schema, answer.body)
-    if (!checked.success) throw makes ? unconfirmed() : unreachable()
+    if (!checked.success) throw isCreation ? unconfirmed() : unreachable()
     return checked.output
   }
 }

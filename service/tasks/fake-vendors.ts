@@ -25,7 +25,7 @@ export type ScriptedResponses = Record<string, unknown>
 
 export const responseWith = (status: number, body: unknown, headers = {}): StatusResponse => ({ status, headers, body })
 
-/** Starts a server that stands in for all vendors, and answers as their documentation says. */
+/** Starts a server that stands in for all vendors, and gives the responses of `script`. */
 export const startFakeVendors = async (script: ScriptedResponses = {}) => {
   const heard: (ReceivedRequest & { path: string })[] = []
   const server = createServer(async (request, response) => {

@@ -33,7 +33,7 @@ export const addTasks = async (backend: Backend, outside: OutsideFetch) => {
   const ownerOf = ({ uid, member }: Caller, source: TaskSource): ConnectionOwner | null =>
     source === 'user' ? `person:${uid}` : member?.orgId ? `org:${member.orgId}` : null
 
-  const isOn = async ({ member }: Caller) => (await access.rightsOf(member!)).features.task
+  const hasTaskFeature = async ({ member }: Caller) => (await access.rightsOf(member!)).features.task
 
   /** The caller's connection to each tool. Their own is used before the organisation's, unless they chose that one. */
   const appsOf = async (caller: Caller) => {
@@ -61,7 +61,7 @@ export const addTasks = async (backend: Backend, outside: OutsideFetch) => {
 
   /** Opens the connection that the caller uses for a tool. */
   const openConnection = async (caller: Caller, provider: TaskProvider) => {
-    if (!(await isOn(caller))) throw new Refusal(403, 'O comando /task está desativado para a sua conta.')
+    if (!(await hasTaskFeature(caller))) throw new Refusal(403, 'O comando /task está desativado para a sua conta.')
     const source = (await appsOf(caller)).find(({ id }) => id === provider)?.source ?? 'user'
     return { source, ...(await connections.open(ownerOf(caller, source)!, provider)) }
   }
@@ -70,7 +70,7 @@ export const addTasks = async (backend: Backend, outside: OutsideFetch) => {
     const apps = await appsOf(caller)
     const first = apps.find(({ connected }) => connected)?.id
     return {
-      feature: await isOn(caller),
+      feature: await hasTaskFeature(caller),
       connected: !!first,
       firstConnected: first,
       apps: Object.fromEntries(apps.map(({ id, ...connection }) => [id, connection])),

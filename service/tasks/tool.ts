@@ -12,7 +12,7 @@ export interface RequestOptions {
   /** Sent as the fields of a form. */
   form?: Record<string, string>
   /** Whether the request creates something, which may exist even if no answer comes. */
-  makes?: boolean
+  isCreation?: boolean
 }
 
 /** Sends a request to a tool, and checks the response against the schema `answer`. */
@@ -72,8 +72,8 @@ export const askGraphql = async <Fields extends v.ObjectEntries>(
   query: string,
   fields: Fields,
   variables = {},
-  makes = false,
-) => (await ask('', v.object({ data: v.object(fields) }), { body: { query, variables }, makes })).data
+  isCreation = false,
+) => (await ask('', v.object({ data: v.object(fields) }), { body: { query, variables }, isCreation })).data
 
 /** The id of a list, for tools that also need the board to create a task. */
 export const joinIds = (board: string, list: string) => `${board}/${list}`

@@ -65,7 +65,7 @@ export const asana: Tool = {
       memberships: [{ project, section }],
     }
     const made = v.object({ data: v.object({ permalink_url: v.string() }) })
-    const question = { query: { opt_fields: 'permalink_url' }, body: { data }, makes: true }
+    const question = { query: { opt_fields: 'permalink_url' }, body: { data }, isCreation: true }
     return (await ask('/tasks', made, question)).data.permalink_url
   },
 }

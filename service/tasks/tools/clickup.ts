@@ -54,6 +54,6 @@ export const clickup: Tool = {
       ...(due && { due_date: Date.parse(noonOf(due)), due_date_time: false }),
     }
     const path = `/list/${encodeURIComponent(listId)}/task`
-    return (await ask(path, v.object({ url: v.string() }), { body, makes: true })).url
+    return (await ask(path, v.object({ url: v.string() }), { body, isCreation: true })).url
   },
 }

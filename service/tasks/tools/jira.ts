@@ -87,7 +87,7 @@ export const jira: Tool = {
       ...(member && { assignee: { id: member } }),
       duedate: due,
     }
-    const { key } = await ask('/issue', v.object({ key: v.string() }), { body: { fields }, makes: true })
+    const { key } = await ask('/issue', v.object({ key: v.string() }), { body: { fields }, isCreation: true })
     return `${siteOf(credentials)}/browse/${key}`
   },
 }

@@ -75,6 +75,6 @@ export const notion: Tool = {
       ...(date && due && { [date]: { date: { start: due } } }),
     }
     const body = { parent: { type: 'data_source_id', data_source_id: id }, properties, markdown: desc || undefined }
-    return (await ask('/pages', v.object({ url: v.string() }), { body, makes: true })).url
+    return (await ask('/pages', v.object({ url: v.string() }), { body, isCreation: true })).url
   },
 }

@@ -29,7 +29,7 @@ export const todoist: Tool = {
   async create(ask, { listId, title, desc, due }) {
     const [project_id, section] = splitId(listId)
     const body = { content: title, description: desc, project_id, section_id: section || undefined, due_date: due }
-    const { id } = await ask('/tasks', v.object({ id: Id }), { body, makes: true })
+    const { id } = await ask('/tasks', v.object({ id: Id }), { body, isCreation: true })
     return `https://app.todoist.com/app/task/${id}`
   },
 }

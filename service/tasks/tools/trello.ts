@@ -19,6 +19,6 @@ export const trello: Tool = {
   members: (ask, boardId) => ask(`/boards/${encodeURIComponent(boardId)}/members`, listOf(Member)),
   async create(ask, { listId, title, desc, memberIds, due }) {
     const body = { idList: listId, name: title, desc, idMembers: memberIds, due: due && noonOf(due) }
-    return (await ask('/cards', v.object({ url: v.string() }), { body, makes: true })).url
+    return (await ask('/cards', v.object({ url: v.string() }), { body, isCreation: true })).url
   },
 }

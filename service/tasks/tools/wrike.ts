@@ -43,6 +43,6 @@ export const wrike: Tool = {
     }
     const made = v.object({ data: v.tuple([v.object({ permalink: v.string() })]) })
     const path = `/folders/${encodeURIComponent(listId)}/tasks`
-    return (await ask(path, made, { form, makes: true })).data[0].permalink
+    return (await ask(path, made, { form, isCreation: true })).data[0].permalink
   },
 }
