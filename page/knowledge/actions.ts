@@ -48,7 +48,8 @@ export const analyseAddedFiles = async (thread: Thread, ids: string[], files: Fi
   for (const source of sources) void analyse(thread, source, place)
   const taken = new Set(documents.map(({ fid }) => fid))
   const analysed = new Set(sources.map(({ fid }) => fid))
-  // The base already has the documents that `sources` lacks. If the thread doesn't use that base, they can still be analysed.
+  // The base already has the documents that `sources` lacks. If the thread doesn't use that base, they count as not analysed, and
+  // the person can still have them analysed for the chat.
   const analysisStatus = place.scope === 'project' && !isBaseUsed(thread, place) ? 'stored' : 'analyzed'
   for (const fid of taken) if (!analysed.has(fid)) changeFile(thread, fid, { analysisStatus })
   return ids.filter(fid => !taken.has(fid))

@@ -79,9 +79,9 @@ export const mergeGraphs = (...graphs: KnowledgeGraph[]): KnowledgeGraph => {
 export const analyseOnDevice = async (
   thread: Thread,
   file: File,
-  { signal, tell }: { signal: AbortSignal; tell: (progress: UploadProgress) => void },
+  { signal, onProgress }: { signal: AbortSignal; onProgress: (progress: UploadProgress) => void },
 ) => {
-  tell({ fase: 'abrindo' })
+  onProgress({ fase: 'abrindo' })
   const { text, reason } = await readFileContent(file, { signal })
   if (!text?.trim()) throw translatedError(reason ?? 'Não foi possível extrair texto do arquivo.')
   const parts = knowledgeChunkText(text)
@@ -89,7 +89,7 @@ export const analyseOnDevice = async (
   const graphs: KnowledgeGraph[] = []
   let charsRead = 0
   for (const [at, part] of parts.slice(0, MAX_PARTS).entries()) {
-    tell({ fase: 'conceitos', feito: at + 1, total: parts.length })
+    onProgress({ fase: 'conceitos', feito: at + 1, total: parts.length })
     const signalOrTimeout = AbortSignal.any([signal, AbortSignal.timeout(PART_TIMEOUT_MS)])
     const graph = readGraph(await askPlainly([{ role: 'user', content: question(part) }], request, signalOrTimeout))
     if (!graph) continue
@@ -99,7 +99,7 @@ export const analyseOnDevice = async (
   if (!graphs.length) {
     throw translatedError('O modelo do seu servidor local não conseguiu analisar este texto. Tente com outro modelo.')
   }
-  tell({ fase: 'salvando' })
+  onProgress({ fase: 'salvando' })
   const threadId = knowledgeId(thread)
   const updatedAt = new Date().toISOString()
   const { nodes, edges } = await knowledgeSave(threadId, stored => ({

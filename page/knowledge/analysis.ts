@@ -49,13 +49,14 @@ interface Analysis {
   room?: string | null
   stop: AbortController
   /** The key under which this device stores the analysis until it is done. */
-  kept: Promise<string | null>
+  storageKey: Promise<string | null>
   /** The progress so far. Each report updates the fields that it has. Absent while the analysis waits for others. */
   progress?: Progress
   /** How it ended, as people read it. A failure shows until the person closes it. */
   result?: string
   failure?: string
-  ended?: Promise<AnalysisResult | null>
+  /** Resolves when the analysis has ended: to null if it failed. */
+  end?: Promise<AnalysisResult | null>
   /** Removes the progress line from the conversation. */
   hide?: () => void
 }
@@ -76,8 +77,8 @@ const removeAnalysis = (analysis: Analysis) => {
   redraw()
 }
 
-const forget = async ({ kept }: Analysis) => {
-  const key = await kept
+const forget = async ({ storageKey }: Analysis) => {
+  const key = await storageKey
   if (key) await forgetUnfinished(key)
 }
 
@@ -96,7 +97,7 @@ const giveUp = (analysis: Analysis) => {
 const retryAnalysis = async (analysis: Analysis) => {
   removeAnalysis(analysis)
   const retry = addAnalysis(analysis)
-  const key = await analysis.kept
+  const key = await analysis.storageKey
   if (key) void noteFailure(key)
   void run(retry)
 }
@@ -149,7 +150,7 @@ const progressUpdater = (analysis: Analysis) => (progress: UploadProgress) => {
 
 /**
  * Has the service analyse the document, and adds the result to the thread. After a lost connection it starts over, which costs
- * model requests: it gives up if an attempt broke off without getting further than the one `before`.
+ * model requests: it gives up if an attempt broke off without getting further than the last one, which had done `before` parts.
  */
 const analyseAtService = async (analysis: Analysis, before = -1): Promise<UploadResult> => {
   const { thread, stop, place, room } = analysis
@@ -161,7 +162,7 @@ const analyseAtService = async (analysis: Analysis, before = -1): Promise<Upload
   // Requests from a Vault thread are refused, but the person has agreed to this one.
   const request = requestFor(isAgreed ? null : thread)
   let done = before
-  const result = await upload(body, request, { signal: stop.signal, tell: progressUpdater(analysis) }).catch(
+  const result = await upload(body, request, { signal: stop.signal, onProgress: progressUpdater(analysis) }).catch(
     async (error: RequestError) => {
       const { progress } = analysis
       const isCutOff = !!progress && progress.fase !== 'offline'
@@ -181,7 +182,7 @@ const analyseAtService = async (analysis: Analysis, before = -1): Promise<Upload
     project: projectById(place.projectId)?.name,
   }
   const message = analysisMessage(result, { name, url, conversation: conversation?.title, ...project })
-  const key = await analysis.kept
+  const key = await analysis.storageKey
   if (place.scope !== 'chat') {
     const destino = project ? (project.project ?? place.scope) : place.scope
     addLog(thread, 'file', 'Base de conhecimento ({destino}): {nome}', { destino, nome: name })
@@ -214,7 +215,7 @@ const reloadBaseWhenDone = (analysis: Analysis) => {
   if (base && !analysesOf(analysis.thread).some(isUnderWay)) void loadBase(base)
 }
 
-type AnalysisStart = Pick<Analysis, 'thread' | 'source' | 'place' | 'kept'>
+type AnalysisStart = Pick<Analysis, 'thread' | 'source' | 'place' | 'storageKey'>
 
 const showLine = (analysis: Analysis) => {
   const { thread } = analysis
@@ -227,9 +228,9 @@ const showLine = (analysis: Analysis) => {
 /** The analyses that show a line: of hundreds, only those that are running, or the first one if all wait. */
 export const shownAnalyses = (thread: Thread) => analysesOf(thread).filter(({ hide }) => hide)
 
-const addAnalysis = ({ thread, source, place, kept }: AnalysisStart) => {
+const addAnalysis = ({ thread, source, place, storageKey }: AnalysisStart) => {
   const room = services.coop?.roomOf(thread)
-  const analysis: Analysis = { thread, source, place, kept, began: Date.now(), room, stop: new AbortController() }
+  const analysis: Analysis = { thread, source, place, storageKey, began: Date.now(), room, stop: new AbortController() }
   state.analyses.push(analysis)
   if (thread && !shownAnalyses(thread).length) showLine(analysis)
   redraw()
@@ -239,7 +240,7 @@ const addAnalysis = ({ thread, source, place, kept }: AnalysisStart) => {
 const analyseInTurn = async (analysis: Analysis): Promise<AnalysisResult> => {
   const { thread, source, stop } = analysis
   const isOnDevice = !!thread && !!source.file && isKnowledgeLocal(thread)
-  const key = await analysis.kept
+  const key = await analysis.storageKey
   return withAnalysisLock(key, async () => {
     // Another window has completed the analysis, or the person has ended it there.
     if (key && !(await isUnfinished(key))) removeAnalysis(analysis)
@@ -247,7 +248,7 @@ const analyseInTurn = async (analysis: Analysis): Promise<AnalysisResult> => {
       stop.signal.throwIfAborted()
       showLine(analysis)
       return isOnDevice
-        ? analyseOnDevice(thread, source.file!, { signal: stop.signal, tell: progressUpdater(analysis) })
+        ? analyseOnDevice(thread, source.file!, { signal: stop.signal, onProgress: progressUpdater(analysis) })
         : analyseAtService(analysis)
     })
     markFile(analysis, 'analyzed')
@@ -259,13 +260,13 @@ const analyseInTurn = async (analysis: Analysis): Promise<AnalysisResult> => {
 }
 
 const run = async (analysis: Analysis): Promise<AnalysisResult | null> => {
-  analysis.ended = analyseInTurn(analysis).catch(async (error: Error) => {
+  analysis.end = analyseInTurn(analysis).catch(async (error: Error) => {
     // No failure shows while the page is closing: the next start resumes the analysis.
     if (!analysis.stop.signal.aborted) await waitIfClosing()
     analysis.failure = error.message
     return null
   })
-  const result = await analysis.ended
+  const result = await analysis.end
   // The person has stopped the analysis or signed out.
   if (!state.analyses.includes(analysis)) return null
   const { thread, source, place } = analysis
@@ -284,7 +285,7 @@ const run = async (analysis: Analysis): Promise<AnalysisResult | null> => {
     void giveUp(analysis)
   } else {
     markFile(analysis, 'stored')
-    const key = await analysis.kept
+    const key = await analysis.storageKey
     if (key) void noteFailure(key, analysis.failure)
     // The project may have been deleted elsewhere.
     if (place.scope === 'project') void loadProjects()
@@ -300,8 +301,8 @@ const run = async (analysis: Analysis): Promise<AnalysisResult | null> => {
  */
 export const analyse = (thread: Thread | null, source: AnalysisSource, place: Destination, signal?: AbortSignal) => {
   if (thread) followEnd(thread)
-  const kept = storeUnfinished({ threadId: thread && knowledgeId(thread), source, place })
-  const analysis = addAnalysis({ thread, source, place, kept })
+  const storageKey = storeUnfinished({ threadId: thread && knowledgeId(thread), source, place })
+  const analysis = addAnalysis({ thread, source, place, storageKey })
   signal?.addEventListener('abort', () => state.analyses.includes(analysis) && mayStop(analysis) && giveUp(analysis))
   return run(analysis)
 }
@@ -320,7 +321,7 @@ const resumeAnalysis = async (key: string, user: typeof state.currentUser) => {
     if (unfinished.source.conversation) await copyKnowledge(thread, unfinished.source.conversation.from)
     return forgetUnfinished(key)
   }
-  const analysis = addAnalysis({ ...unfinished, thread, kept: Promise.resolve(key) })
+  const analysis = addAnalysis({ ...unfinished, thread, storageKey: Promise.resolve(key) })
   if (failure) {
     analysis.failure = failure
     showLine(analysis)
@@ -335,12 +336,12 @@ export const resumeAnalyses = async () => {
 
 /** Stops all analyses until the account's next start. Those that are already saving are awaited. */
 export const pauseAnalyses = async () => {
-  await Promise.all(state.analyses.map(one => (mayStop(one) ? removeAnalysis(one) : one.ended)))
+  await Promise.all(state.analyses.map(one => (mayStop(one) ? removeAnalysis(one) : one.end)))
 }
 
 /** Ends a thread's analyses for good. Those that are already saving are awaited. */
 export const stopAnalyses = async (thread: Thread) => {
-  await Promise.all(analysesOf(thread).map(one => (mayStop(one) ? giveUp(one) : one.ended)))
+  await Promise.all(analysesOf(thread).map(one => (mayStop(one) ? giveUp(one) : one.end)))
 }
 
 /** Ends all analyses of the account for good, also those of other windows. */

@@ -17,7 +17,7 @@ interface KnownBase {
   /** Why the last request failed. */
   failure?: string
   /** The latest request while it runs. Responses to earlier ones are ignored. */
-  asked?: Promise<KnowledgeStatus>
+  request?: Promise<KnowledgeStatus>
 }
 
 const moduleState = ownState('knownBases', () => ({ all: {} as Record<string, KnownBase> }))
@@ -44,14 +44,14 @@ const baseKey = (base: Base) => (base.scope === 'project' ? base.projectId : `${
 export const loadBase = async (base: Base) => {
   const entry = (moduleState.all[baseKey(base)] ??= {})
   const request = base.scope === 'device' ? deviceStatus(base.threadId) : callService(knowledgeStatus, base)
-  entry.asked = request
+  entry.request = request
   redraw()
   const result = await request.then(
     status => ({ status, keys: new Set(status.meta?.docs.map(({ key }) => key)), failure: undefined }),
     ({ message }: Error) => ({ failure: message }),
   )
-  if (entry.asked !== request) return false
-  Object.assign(entry, result, { asked: undefined })
+  if (entry.request !== request) return false
+  Object.assign(entry, result, { request: undefined })
   redraw()
   return !result.failure
 }

@@ -205,7 +205,7 @@ export const hideRemovedCards = async (base: Base, document?: KnowledgeDocument)
   }
 }
 
-/** Loads the projects that a thread uses or has cards of. If colleagues have removed a document, hides its card from models. */
+/** Loads the bases of the projects that a thread uses or has cards of, and hides the cards of removed documents from models. */
 export const reviewCards = async (thread: Thread) => {
   const cards = thread.messages.flatMap(({ isAnalysis, analysis }) => (isAnalysis && analysis?.key ? analysis : []))
   for (const projectId of new Set([thread.projectId, ...cards.map(card => card.projectId)])) {

@@ -13,7 +13,7 @@ const types = ({ byType }: KnowledgeHealth) => {
   return counts.length ? html`<div class="fine types">${counts.join(' · ')}</div>` : nothing
 }
 
-/** The figures of a base, for people who manage it. */
+/** The figures of a thread's own base. */
 export const baseFacts = ({ health, meta }: KnowledgeStatus) => {
   if (!meta) return html`<p class="muted">Nenhum conhecimento nesta thread ainda.</p>`
   const { nodes, edges, updatedAt } = meta
@@ -36,7 +36,7 @@ export const baseFacts = ({ health, meta }: KnowledgeStatus) => {
   </div>`
 }
 
-/** The figures for the panel beside a conversation. Only a project's base counts how often it helped. */
+/** The figures of a base at the service, for a conversation's panel. Only a project's base counts how often it helped. */
 export const panelFacts = ({ health, meta, stats }: KnowledgeStatus, isProject: boolean) => {
   // Not empty: a document without concepts, such as a table of figures, can still be searched.
   if (!health && meta?.docs.length) return nothing

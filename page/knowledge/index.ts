@@ -47,7 +47,10 @@ const knowledge = {
    */
   isKeptAfterDeletion: ({ syncId, messages }: Thread) =>
     !!syncId && messages.some(({ isAnalysis, analysis }) => isAnalysis && analysis?.scope === 'thread'),
-  /** Deletes the knowledge of a deleted thread. After a change of its kind, both this device and the service may have some. */
+  /**
+   * Deletes the knowledge of a deleted thread: `here` what is on this device, `there` what the service has. After a change of the
+   * thread's kind, both may have some.
+   */
   async forgetThread(thread: Thread, { here, there }: { here: boolean; there: boolean }) {
     const threadId = knowledgeId(thread)
     // Without a hosted account, the service has nothing to delete.

@@ -28,18 +28,18 @@ const send = (pieces: string[], then: 'ends' | 'hangs' | 'breaks' = 'ends', type
     })
     return new Response(body, { headers: { 'Content-Type': type } })
   })
-  const tell = vi.fn()
+  const onProgress = vi.fn()
   const body = { scope: 'thread' as const, threadId: 1, filename: 'a.md', content: '' }
-  return { tell, result: upload(body, requestFor(null), { signal: new AbortController().signal, tell }) }
+  return { onProgress, result: upload(body, requestFor(null), { signal: new AbortController().signal, onProgress }) }
 }
 
 test('progress arrives line by line, however the response is split', async () => {
-  const { tell, result } = send([
+  const { onProgress, result } = send([
     '{"fase":"abr',
     'indo"}\n\nisto não é JSON\n{"fase":"texto","words":3}\n{"fim":true,"nodes":2}',
   ])
   expect(await result).toEqual({ fim: true, nodes: 2 })
-  expect(tell.mock.calls).toEqual([[{ fase: 'abrindo' }], [{ fase: 'texto', words: 3 }]])
+  expect(onProgress.mock.calls).toEqual([[{ fase: 'abrindo' }], [{ fase: 'texto', words: 3 }]])
   const whole = send(['{\n"nodes": 2,', '"resumo": "Regras."}'], 'ends', 'application/json')
   expect(await whole.result).toMatchObject({ nodes: 2, edges: 0, resumo: 'Regras.', scope: 'thread' })
 })
@@ -67,7 +67,7 @@ test('a document waits while the account has as many analyses as the service all
   ]
   vi.stubGlobal('fetch', async () => answers.shift())
   const body = { scope: 'thread' as const, threadId: 1, filename: 'a.md', content: '' }
-  const found = upload(body, requestFor(null), { signal: new AbortController().signal, tell: () => {} })
+  const found = upload(body, requestFor(null), { signal: new AbortController().signal, onProgress: () => {} })
   await vi.advanceTimersByTimeAsync(10_000)
   expect(await found).toMatchObject({ nodes: 2 })
 })

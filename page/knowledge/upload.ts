@@ -46,7 +46,7 @@ const readWholeResponse = async (response: Response, scope: UploadResult['scope'
 export const upload = async (
   body: Omit<SentBody<typeof uploadDocument.body>, 'lang'>,
   request: ModelRequest,
-  { signal, tell }: { signal: AbortSignal; tell: (progress: UploadProgress) => void },
+  { signal, onProgress }: { signal: AbortSignal; onProgress: (progress: UploadProgress) => void },
 ): Promise<UploadResult> => {
   const idleTimeout = newIdleTimeout(noAnswerError)
   try {
@@ -75,7 +75,7 @@ export const upload = async (
       if (!line) continue
       if ('error' in line) throw new Error(refusalText(line))
       if ('fim' in line) return line
-      tell(line)
+      onProgress(line)
     }
   } finally {
     idleTimeout.end()

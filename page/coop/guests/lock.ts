@@ -64,7 +64,7 @@ const followHost = (session: CoopSession, room: Room) => {
   roomToJoin.set(room.code)
   admittingHost = undefined
   let wasPresent: boolean | undefined
-  /** The new host whose guest this person tried to become after their own had left. That works if the two are colleagues. */
+  /** The new host whose guest this person tried to become after their own had left. That works if both hosts are colleagues. */
   let askedHost: string | undefined
   const update = () => {
     const { host } = session.meta

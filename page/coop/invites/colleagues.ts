@@ -13,8 +13,8 @@ import { coopParticipant } from '../room/session'
 
 declare module '../../kernel/state' {
   interface State {
-    /** The people of the same organisation; null until they are first needed. */
-    colleagues: { list?: Colleague[]; failure?: string; wanted?: string } | null
+    /** The people of the same organisation, and the text in their search field; null until they are first needed. */
+    colleagues: { list?: Colleague[]; failure?: string; query?: string } | null
   }
 }
 accountState(() => ({ colleagues: null }))
@@ -68,17 +68,17 @@ const person = (roomId: string, colleague: Colleague) => {
 const [MAX_LISTED, MAX_WITHOUT_SEARCH] = [50, 8]
 
 const searchableList = (roomId: string, absent: Colleague[]) => {
-  const { wanted = '' } = state.colleagues!
-  const isWanted = ({ nome, email }: Colleague) =>
-    searchable(`${nome}\n${email ?? ''}`).includes(searchable(wanted.trim()))
-  const matches = absent.filter(isWanted)
+  const { query = '' } = state.colleagues!
+  const isMatch = ({ nome, email }: Colleague) =>
+    searchable(`${nome}\n${email ?? ''}`).includes(searchable(query.trim()))
+  const matches = absent.filter(isMatch)
   const search = (event: Event) => {
-    state.colleagues!.wanted = (event.target as HTMLInputElement).value
+    state.colleagues!.query = (event.target as HTMLInputElement).value
     redraw()
   }
   return html`${
     absent.length > MAX_WITHOUT_SEARCH
-      ? html`<input class="field" type="search" placeholder="Buscar por nome ou e-mail" aria-label="Buscar por nome ou e-mail" .value=${wanted} @input=${search} />`
+      ? html`<input class="field" type="search" placeholder="Buscar por nome ou e-mail" aria-label="Buscar por nome ou e-mail" .value=${query} @input=${search} />`
       : nothing
   }
     <div class="found">

@@ -101,7 +101,7 @@ export const isRoomFull = () => {
   return true
 }
 
-const shared = (id: string, label: string, text: string) => html`<label class="minor" for=${id}>${label}</label>
+const textToCopy = (id: string, label: string, text: string) => html`<label class="minor" for=${id}>${label}</label>
   ${copyField(id, text, { mayCopy: () => !isRoomFull() })}`
 
 const handOver = async (session: Session, { id, name }: Participant) => {
@@ -177,8 +177,8 @@ const during = (session: Session) => html`
     session.simulated
       ? nothing
       : html`
-        ${shared('shareLinkInput', t('Código da sala (compartilhe):'), session.room?.code ?? '')}
-        ${shared(
+        ${textToCopy('shareLinkInput', t('Código da sala (compartilhe):'), session.room?.code ?? '')}
+        ${textToCopy(
           'shareInviteLinkInput',
           t('Link de convite (quem não tem conta entra como convidado)'),
           session.room ? coopInviteLink() : '',
@@ -200,7 +200,7 @@ const leave = async (session: Session) => {
   coopEndSession()
 }
 
-const tellPrivate = ({ branchOf }: Thread) =>
+const refusePrivateThread = ({ branchOf }: Thread) =>
   showAlert(
     [
       branchOf ? t('Este é um ramo privado.') : t('Esta thread está em Modo Cofre.'),
@@ -217,7 +217,7 @@ const tellPrivate = ({ branchOf }: Thread) =>
 export const openShareModal = () => {
   const thread = activeThread()
   if (!thread) return showAlert(t('Abra uma thread antes de compartilhar.'))
-  if (!state.coopSession && !coopThreadPodeSerCompartilhada(thread)) return tellPrivate(thread)
+  if (!state.coopSession && !coopThreadPodeSerCompartilhada(thread)) return refusePrivateThread(thread)
   openShareModalSemThread()
 }
 

@@ -37,7 +37,7 @@ const byArrival = (one: MessagePosition, other: MessagePosition) =>
 
 /**
  * Sorts a thread's messages as its room has them, and returns whether any moved. A message that the room lacks stays below the
- * one that it followed; if it is a prompt, also below all answers to that one.
+ * one that it followed. If it is a prompt, late answers to the room's prompt before it also stay above it.
  */
 const sortMessages = (thread: Thread) => {
   const { messages } = thread

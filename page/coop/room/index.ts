@@ -76,17 +76,17 @@ onThreadAction(leaveArchived)
 onRemoteChange(leaveArchived)
 
 /** The code of the room to join. It is removed from the address, or each reload would join again. */
-let invited = linkedRoomCode
-if (invited) history.replaceState(null, '', location.pathname)
+let codeToJoin = linkedRoomCode
+if (codeToJoin) history.replaceState(null, '', location.pathname)
 
 addAccountHooks({
   name: 'coop',
   order: 60,
   shown(user) {
     // A guest's account is of no use outside of the room, so a reload joins it again.
-    const code = invited || (user.guest && roomToJoin.get())
+    const code = codeToJoin || (user.guest && roomToJoin.get())
     if (code) void coopJoinRoomSmart(code)
-    invited = ''
+    codeToJoin = ''
   },
   end: () => keepAndLeave(),
 })

@@ -9,19 +9,19 @@ import type { CoopSession, Participant } from './session'
 vi.mock('../../kernel/toast')
 
 const hello = newMessage({ role: 'ai', greeting: true, content: 'Oi!' })
-const heard = newMessage({ role: 'user', content: 'Oi', coopAuthor: 'u_bia' })
+const fromRoom = newMessage({ role: 'user', content: 'Oi', coopAuthor: 'u_bia' })
 const answer = newMessage({ role: 'ai', content: 'Olá', coopReplyTo: 'u_ana' })
 
 test.each<[string, Partial<Thread>, string]>([
-  ['only what the room has', {}, 'sync'],
+  ['only messages of the room', {}, 'sync'],
   [
-    'words that were written in it alone',
-    { messages: [heard, newMessage({ role: 'user', content: 'só aqui' })] },
+    'a message that its person wrote alone',
+    { messages: [fromRoom, newMessage({ role: 'user', content: 'só aqui' })] },
     'cofre',
   ],
   ['a file', { attachments: [{ name: 'contrato.pdf', type: 'application/pdf' }] }, 'cofre'],
 ])('the kind of a private copy with %s, after somebody without a model server has joined', (_, fields, kind) => {
-  const messages = [hello, heard, answer]
+  const messages = [hello, fromRoom, answer]
   const thread = wholeThread({ id: 1, kind: 'cofre', coopGuest: true, coopRoom: 'ABCD2345', messages, ...fields })
   const people = [{ localMode: true }, { localMode: false }] as Participant[]
   state.coopSession = { thread, participants: people, meta: {}, selfId: 'u_ana', room: null } as unknown as CoopSession

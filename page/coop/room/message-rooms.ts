@@ -16,8 +16,8 @@ export const versionInRoom = (room: string | undefined, message: ChatMessage) =>
   [message, ...(message.earlier ?? [])].find(one => isMessageInRoom(room, one))
 
 /**
- * The messages that a room has, as it has them. `coopRoom` alone decides that: it is set when a message is said in the room or
- * sent there. A model whose answer goes to the room reads these messages and no others.
+ * The messages that a room has, as it has them. Only their marks decide that, which are set when a message is said in the room or
+ * sent there. A model whose answer goes to the room reads these messages and no others. What is hidden is hidden in all versions.
  */
 export const messagesInRoom = (room: string | undefined, messages: ChatMessage[]) =>
   messages.flatMap(message => {

@@ -34,7 +34,7 @@ const enter = (thread: Thread, others = ['ana'], fields: Partial<Session> = {}) 
   } as unknown as typeof services.coop
 }
 
-const told = (thread: Thread) => apiMessagesChatComDiretivas(thread).map(({ content }) => content)
+const textsForModel = (thread: Thread) => apiMessagesChatComDiretivas(thread).map(({ content }) => content)
 
 test('for an answer in a room, the model gets only the room’s messages, with the files of the person who asks', () => {
   const messages = [
@@ -50,7 +50,7 @@ test('for an answer in a room, the model gets only the room’s messages, with t
   ]
   const thread = wholeThread({ id: 1, coopRoom: ROOM, messages })
   enter(thread)
-  expect(told(thread)).toEqual([
+  expect(textsForModel(thread)).toEqual([
     '[Ana] 📎 plano.pdf\nQue cor?',
     'Azul.',
     '[Bia] [Arquivo anexado: "contas.txt" (Texto)]\nConteúdo:\ntexto das contas\n\nResuma as contas',
@@ -60,20 +60,20 @@ test('for an answer in a room, the model gets only the room’s messages, with t
   ])
   // In a simulated session, nobody else reads the answer.
   enter(thread, [], { simulated: true })
-  expect(told(thread).join()).toContain('segredo')
+  expect(textsForModel(thread).join()).toContain('segredo')
 })
 
-const learnt = { isAnalysis: true, analysis: { scope: 'thread' } as never }
+const forBase = { isAnalysis: true, analysis: { scope: 'thread' } as never }
 test.each<[string, Partial<ChatMessage>, string | undefined, boolean, string | undefined]>([
-  ['what was said before the first one', {}, undefined, true, ROOM],
-  ['what its person has said since the last one, and shows', {}, 'XYZW2345', true, ROOM],
-  ['the same where they keep it', {}, 'XYZW2345', false, undefined],
-  ['what was said in the last one', { coopRoom: 'XYZW2345' }, 'XYZW2345', false, ROOM],
-  ['what the version before said there', { coopAuthor: 'u_ana' }, 'XYZW2345', false, ROOM],
-  ['what a base learnt', learnt, undefined, true, undefined],
+  ['one from before the first room', {}, undefined, true, ROOM],
+  ['one written alone since the last room, which its person shows', {}, 'XYZW2345', true, ROOM],
+  ['one written alone since the last room, which its person keeps', {}, 'XYZW2345', false, undefined],
+  ['one from the last room', { coopRoom: 'XYZW2345' }, 'XYZW2345', false, ROOM],
+  ['one from the last room, in an older thread', { coopAuthor: 'u_ana' }, 'XYZW2345', false, ROOM],
+  ['an analysis for the knowledge base', forBase, undefined, true, undefined],
   ['the greeting of the first thread', { greeting: true }, undefined, true, undefined],
-  ['what a model read of a linked folder', { isWorkspaceContext: true }, undefined, true, undefined],
-])('the room that a message belongs to after one has opened: %s', (_, fields, coopRoom, all, marked) => {
+  ['a file that a model read in a linked folder', { isWorkspaceContext: true }, undefined, true, undefined],
+])('which room has a message after a new room has opened: %s', (_, fields, coopRoom, all, marked) => {
   const message = says('user', 'Oi', fields)
   shareWithRoom(wholeThread({ id: 1, coopRoom, onbSeed: true, messages: [message] }), ROOM, all)
   expect(message.coopRoom).toBe(marked)
@@ -107,8 +107,8 @@ test.each([
 })
 
 test.each([
-  ['what its people have', {}, 'Falamos de azul.'],
-  ['a document of its owner’s too', { isAnalysis: true }, undefined],
+  ['only messages that the room gets', {}, 'Falamos de azul.'],
+  ['an analysis that stays with its person too', { isAnalysis: true }, undefined],
 ])('whether a new room gets the thread’s summary if that covers %s', (_, fields, texto) => {
   const messages = [says('user', 'Que cor?'), says('ai', 'Azul.', fields)]
   const thread = wholeThread({ id: 1, messages, autoResumo: { texto: 'Falamos de azul.', ate: 2, em: 1 } })

@@ -11,10 +11,10 @@ test('messages that the room refused as too fast are sent again, the others are 
   // An answer that somebody else has sent isn't sent from here.
   const theirs = newMessage({ role: 'ai', content: 'Meio', coopRoom: 'ABCD2345', coopAuthor: 'u_bia' })
   const thread = wholeThread({ id: 1, coopRoom: 'ABCD2345', messages: [first, theirs, says('Dois')] })
-  const brought: string[][] = []
+  const sentTexts: string[][] = []
   const write = async (records: Record<string, { content: string }>) => {
-    brought.push(Object.values(records).map(({ content }) => content))
-    if (brought.length === 1) throw new Error('TOO_FAST')
+    sentTexts.push(Object.values(records).map(({ content }) => content))
+    if (sentTexts.length === 1) throw new Error('TOO_FAST')
   }
   let keys = 0
   const live = { push: () => ({ key: `-${keys++}` }), serverTimestamp: () => 1 }
@@ -27,5 +27,5 @@ test('messages that the room refused as too fast are sent again, the others are 
     thread.messages.push(says(text))
   }
   syncRoom(session)
-  expect(brought).toEqual([['Um', 'Dois'], ['Um', 'Dois', 'Três'], ['Quatro']])
+  expect(sentTexts).toEqual([['Um', 'Dois'], ['Um', 'Dois', 'Três'], ['Quatro']])
 })

@@ -9,7 +9,7 @@ const long = 'x'.repeat(4100)
 const many = Array.from({ length: 14 }, (_, at) => `passo ${at}`)
 
 test.each<[name: string, had: object, mine: object, theirs: object, expected: object]>([
-  ['what others wrote comes in', {}, {}, { resumo: 'Deles' }, { resumo: 'Deles' }],
+  ['what others have changed comes in', {}, {}, { resumo: 'Deles' }, { resumo: 'Deles' }],
   [
     'what is being typed stays',
     {},
@@ -17,37 +17,37 @@ test.each<[name: string, had: object, mine: object, theirs: object, expected: ob
     { perguntas: ['P?', 'Z?'] },
     { resumo: 'Meu', perguntas: ['P?', 'Z?'] },
   ],
-  ['of one text, what is being typed stays', {}, { resumo: 'Meu' }, { resumo: 'Deles' }, { resumo: 'Meu' }],
+  ['if both change one text, the typed one stays', {}, { resumo: 'Meu' }, { resumo: 'Deles' }, { resumo: 'Meu' }],
   [
-    'two write in one branch',
+    'changes to the name and the text of one branch are joined',
     {},
     { ramos: [{ nome: 'Meu', detalhe: 'a' }] },
     { ramos: [{ nome: 'A', detalhe: 'deles' }] },
     { ramos: [{ nome: 'Meu', detalhe: 'deles' }] },
   ],
   [
-    'what the room had to cut stays whole here',
+    'a text that the room had to cut stays whole here',
     { resumo: long.slice(0, 4000) },
     { resumo: long },
     { resumo: long.slice(0, 4000), tema: 'T' },
     { resumo: long, tema: 'T' },
   ],
   [
-    'so do the items that it has no place for',
+    'items for which the room has no place stay here',
     { passos: many.slice(0, 12) },
     { passos: many },
     { passos: ['novo', ...many.slice(1, 12)] },
     { passos: ['novo', ...many.slice(1)] },
   ],
   [
-    'another plan replaces this one',
+    'a new plan replaces this one',
     {},
     { perguntas: ['Minha?', 'Q?'] },
     { perguntas: ['Nova?'] },
     { perguntas: ['Nova?'] },
   ],
   [
-    'a place that was left empty in it is no branch',
+    'a gap in the room’s list of branches is left out',
     {},
     {},
     { ramos: { 0: { nome: 'A', detalhe: 'a' }, 2: { nome: 'C' } } },

@@ -22,7 +22,7 @@ import {
 } from './session'
 
 /** A plan, cut to what the database rules accept. */
-const shared = (plan: StructurePlan) => ({
+const planForRoom = (plan: StructurePlan) => ({
   prompt: plan.prompt.slice(0, 4000),
   resumo: plan.resumo.slice(0, 4000),
   ramos: plan.ramos.slice(0, 12).map(({ nome, detalhe }) => ({
@@ -35,11 +35,11 @@ const shared = (plan: StructurePlan) => ({
   continuacao: plan.continuacao,
   tema: plan.tema.slice(0, 200),
 })
-type RoomPlan = ReturnType<typeof shared>
+type RoomPlan = ReturnType<typeof planForRoom>
 
 /** A plan as the room keeps it. */
 export const coopEstruturaToDb = (plan: StructurePlan, { selfId, room }: CoopSession) => ({
-  ...shared(plan),
+  ...planForRoom(plan),
   owner: plan.owner ?? selfId,
   ownerName: plan.ownerName || coopSelf()?.name || '',
   updatedBy: selfId,
@@ -76,7 +76,7 @@ const mergeTexts = <T>(had: T, cut: T, mine: T, theirs: T): T => {
 
 export const mergePlans = (had: StructurePlan, mine: StructurePlan, theirs: StructurePlan): StructurePlan => ({
   ...mine,
-  ...mergeTexts<RoomPlan>(shared(had), shared(mine), mine, shared(theirs)),
+  ...mergeTexts<RoomPlan>(planForRoom(had), planForRoom(mine), mine, planForRoom(theirs)),
   owner: theirs.owner || mine.owner,
   ownerName: theirs.ownerName || mine.ownerName,
 })

@@ -16,11 +16,11 @@ test('a failure also arrives as data, to be translated for the reader', () => {
   expect(sent({ ...failed, failureWords: JSON.stringify(words) })).toMatchObject({ ...failed, failureWords: words })
   let endless: object = { text: 'x' }
   for (let times = 0; times < 40; times++) endless = { text: '{n}{n}', values: { n: endless } }
-  const others = [{ text: 'x', values: null }, { text: 'x', values: { n: [] } }, endless].map(told =>
-    JSON.stringify(told),
+  const others = [{ text: 'x', values: null }, { text: 'x', values: { n: [] } }, endless].map(words =>
+    JSON.stringify(words),
   )
-  for (const told of ['{', 'null', ...others]) {
-    expect(sent({ ...failed, failureWords: told })).not.toHaveProperty('failureWords')
+  for (const json of ['{', 'null', ...others]) {
+    expect(sent({ ...failed, failureWords: json })).not.toHaveProperty('failureWords')
   }
 })
 
@@ -34,13 +34,13 @@ test('the program’s own words in a message show in the reader’s language', a
     },
   )
   await setLanguage('en')
-  const told = { content, ownWords: JSON.stringify(ownWords) }
-  const read = sent(told)!
-  expect(read.content).toBe('**Extracted content: Nome: contas.txt**\n\nNome: Ana\nName:')
+  const record = { content, ownWords: JSON.stringify(ownWords) }
+  const received = sent(record)!
+  expect(received.content).toBe('**Extracted content: Nome: contas.txt**\n\nNome: Ana\nName:')
   // The data doesn't fit a text that was replaced.
-  expect(sent({ ...told, content: 'Nome: Bia' })!.content).toBe('Nome: Bia')
+  expect(sent({ ...record, content: 'Nome: Bia' })!.content).toBe('Nome: Bia')
   await setLanguage('pt')
-  expect(sent({ content: read.content, ownWords: JSON.stringify(read.ownWords) })!.content).toBe(content)
+  expect(sent({ content: received.content, ownWords: JSON.stringify(received.ownWords) })!.content).toBe(content)
 })
 
 test('the analysis of a web page shows in the reader’s language too', async () => {

@@ -15,8 +15,8 @@ export interface Room {
   read(path: string): Promise<RoomValue>
   /** Writes several paths at once; null deletes one. */
   write(parts: Record<string, unknown>): Promise<void>
-  /** Calls `hear` with the value at a path, at once and after each change, until this page leaves the room. */
-  follow(path: string, hear: (told: RoomValue) => unknown): void
+  /** Calls `listener` with the value at a path, at once and after each change, until this page leaves the room. */
+  follow(path: string, listener: (value: RoomValue) => unknown): void
   /** Where the database client itself tells whether it is connected. */
   connection: DatabaseReference
   online: boolean
@@ -53,7 +53,7 @@ export const findRoom = async (code: string, selfId: string): Promise<Room> => {
     at,
     read: async path => (await withTimeout(live.get(at(path)))).val(),
     write: parts => live.update(at(), parts),
-    follow: (path, hear) => void onEnd.push(live.onValue(at(path), part => void hear(part.val()))),
+    follow: (path, listener) => void onEnd.push(live.onValue(at(path), part => void listener(part.val()))),
     connection: live.ref(db, '.info/connected'),
     online: false,
     ended: false,

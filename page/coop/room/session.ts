@@ -52,6 +52,7 @@ export interface Session {
   room: Room | null
   /** Resolves when the session ends in this window. */
   untilEnded: Promise<void>
+  /** Only resolves `untilEnded`. `coopEndSession` ends a session. */
   end(): void
   /** Whether the earlier messages were sent to the room. New ones wait for that. */
   isSynced?: boolean
