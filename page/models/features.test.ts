@@ -76,8 +76,8 @@ test('simultaneous calls share one request, and the model that the account prefe
 })
 
 test.each<[string, () => unknown]>([
-  ['after a logout', () => userFeaturesSessionChanged()],
-  ['for the account before', () => signIn('bruno')],
+  ['after a sign-out', () => userFeaturesSessionChanged()],
+  ['after the sign-in of another account', () => signIn('bruno')],
 ])('an answer that comes %s is dropped', async (_, change) => {
   const load = loadUserFeatures()
   const request = await next('/me/features')

@@ -21,13 +21,13 @@ declare module '../kernel/state' {
   interface State {
     /** What the organisation adds to every system prompt. */
     orgPromptExtra: string
-    /** What the organisation adds if people outside of it read the answer. */
+    /** The platform's instructions, which replace `orgPromptExtra` where people outside the organisation read the answer. */
     promptForOthers: string
     /** Switches of the account; an absent one is on. */
     userFeatures: Record<string, boolean>
     /** Goes up whenever the signed-in account changes. Responses to requests from before are dropped. */
     featuresEpoch: number
-    /** True once the account's preferred model for text was applied, or the person selected one: the selection then stays. */
+    /** True once the account's preferred model for text was considered, or the person selected one: the selection then stays. */
     aiModoTextoAplicado: boolean
   }
 }
@@ -204,7 +204,7 @@ const installUserFeaturesRefresh = () => {
   for (const type of ['pointerdown', 'focusin', 'click', 'keydown'])
     document.addEventListener(type, refreshOnOpen, true)
 
-  // Another window signed out, or signed somebody else in.
+  // Ends the session when another window signs out, or signs somebody else in.
   void initFirebase().then(client =>
     client?.identity.onAuthStateChanged(client.auth, identity => {
       if (session != null && identity?.uid !== session) userFeaturesSessionChanged()

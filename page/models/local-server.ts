@@ -12,7 +12,7 @@ const MODELS = 'velmora-local-models'
 /** How long an automatically loaded list counts as new, in ms. */
 const FRESH_MS = 300_000
 
-/** An address with a scheme and without slashes at its end; empty for none. */
+/** The address of a local server with a scheme, and without "/v1" or slashes at its end; empty for none. */
 export const normalizarLocalUrl = (url: string) => withScheme(url).replace(/\/+$/, '')
 
 const withScheme = (url: string) => {

@@ -32,9 +32,9 @@ test.each<[string, object, string, string]>([
   ['one that is not listed gives way to the default', { models: ['a', 'b'], defaultModel: 'b' }, 'x', 'b'],
   ['a default that is not listed gives way to the first', { models: ['a', 'b'], defaultModel: 'y' }, 'x', 'a'],
   ['records may hold their models as objects', { models: [{ id: 'a' }, {}, 'b'] }, 'b', 'b'],
-  ['an incomplete list says nothing against others', { models: ['a'], modelsComplete: false }, 'x', 'x'],
+  ['one that is missing in an incomplete list stays', { models: ['a'], modelsComplete: false }, 'x', 'x'],
   [
-    'but removed ones are gone from it',
+    'one that was removed from an incomplete list gives way to the next',
     { models: ['x', 'a'], modelsComplete: false, defaultModel: 'x', modelUpdate: { removed: ['x'] } },
     'x',
     'a',
@@ -67,7 +67,7 @@ const select =
   }
 test.each<[string, Case]>([
   ['the first is the default', { registries: [[chat('a'), chat('b')]], provider: 'prov_a', model: 'a-1' }],
-  ['unless one is marked', { registries: [[chat('a'), chat('b', { isDefault: true })]], provider: 'prov_b' }],
+  ['one marked as the default', { registries: [[chat('a'), chat('b', { isDefault: true })]], provider: 'prov_b' }],
   [
     'inactive ones and those of other kinds are not on offer',
     {
@@ -77,7 +77,7 @@ test.each<[string, Case]>([
   ],
   ['a local channel that nobody chose gives way', { registries: [[], [chat('a')]], provider: 'prov_a' }],
   [
-    'one that the person chose stays',
+    'a local channel that the person chose stays',
     { registries: [[], [chat('a')]], meanwhile: select('prov_local'), provider: 'prov_local' },
   ],
   [
@@ -93,7 +93,7 @@ test.each<[string, Case]>([
     },
   ],
   [
-    'a removed one gives way to the default',
+    'a removed API gives way to the default',
     {
       registries: [[chat('a'), chat('b')], [chat('a')]],
       meanwhile: select('prov_b', 'b-2'),

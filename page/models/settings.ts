@@ -47,7 +47,7 @@ declare module '../kernel/state' {
 }
 accountState(() => ({ localSettings: { providers: [localChannel()], imageProviders: [] }, LOCAL_LLM_URL: '' }))
 
-/** Restores the stored settings, except for the provider lists, which are old copies of the registry. */
+/** Restores the stored settings without obsolete fields, and without the provider lists, which are old copies of the registry. */
 export const restoreSettings = (stored?: object) => {
   const { llm, imageGen, vision, upscale, transcribe, ...rest } = { ...state.localSettings, ...stored } as Record<
     string,

@@ -49,9 +49,9 @@ const fieldsOf = (record: Partial<ModelProvider>) => ({
 /** The state of an open form. Updates to the list of APIs don't change it. */
 export const draftOf = (record?: ModelProvider) => ({
   /** The id of the API that is being edited; empty for a new one. */
-  edits: record?.id ?? '',
+  editedId: record?.id ?? '',
   hasKey: !!record?.hasKey,
-  /** Key of the chosen preset, or "outro". */
+  /** The id of the chosen preset; "outro" for any other API, and empty until something is chosen. */
   preset: '',
   advanced: !!record,
   fields: fieldsOf(record ?? {}),

@@ -52,7 +52,7 @@ export const saveApi = (form: ApiDraft, owner: ApiOwner) => {
   const editor = editorState(owner)
   return form.save.run(async () => {
     // A new API must not replace another one, which has its own key.
-    const id = form.edits || freeId(form.fields.id.trim().toLowerCase(), owner.apis())
+    const id = form.editedId || freeId(form.fields.id.trim().toLowerCase(), owner.apis())
     const record = { ...form.fields, id, models: listedModels(form), defaultModel: defaultModelOf(form) }
     const isSaved = await runOrAlert(async () => {
       await owner.ask(owner.routes.save, record)

@@ -18,20 +18,20 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner) => {
   const text = (field: Name, placeholder: string, onChange?: () => unknown) =>
     html`<input class="field" placeholder=${placeholder} spellcheck="false" autocomplete="off" ${bound(fields, field, onChange)} />`
   const check = (field: Name, label: string) => checkbox(bound(fields, field), html`<span>${label}</span>`)
-  const retest = () => {
+  const resetTest = () => {
     form.test = newTaskRunner()
     redraw()
   }
   const models = listedModels(form)
   const title = hasAllFields
-    ? form.edits
+    ? form.editedId
       ? t('Editar API')
       : t('Nova API')
-    : form.edits && (fields.label || form.edits)
+    : form.editedId && (fields.label || form.editedId)
   return html`<form class="api-editor" role="listitem" @submit=${() => isBusy || saveApi(form, owner)}>
     ${title ? html`<h4 class="cut">${title}</h4>` : ''}
     ${
-      form.edits
+      form.editedId
         ? ''
         : html`<label>
             <span>Fornecedor</span>
@@ -50,7 +50,7 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner) => {
         autocomplete="new-password"
         spellcheck="false"
         placeholder=${form.hasKey ? t('•••••• (mantida)') : t('cole a chave aqui')}
-        ${bound(fields, 'apiKey', retest)}
+        ${bound(fields, 'apiKey', resetTest)}
       />
     </label>
     <div class="row api-test">
@@ -87,7 +87,7 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner) => {
           <span>${hasAllFields ? t('ID (curto, sem espaços — ex.: openai, gemini)') : t('ID')}</span>
           <input
             class="field"
-            ?readonly=${!!form.edits}
+            ?readonly=${!!form.editedId}
             placeholder=${'openai'}
             spellcheck="false"
             autocomplete="off"
@@ -97,7 +97,7 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner) => {
         <label><span>Nome exibido</span>${text('label', 'OpenAI GPT')}</label>
         <label>
           <span>Tipo</span>
-          <select class="field" ${bound(fields, 'kind', retest)}>
+          <select class="field" ${bound(fields, 'kind', resetTest)}>
             ${option(kind, 'chat', t('Chat (texto)'))} ${option(kind, 'image', t('Geração de imagem'))}
             ${hasAllFields || kind === 'code' ? option(kind, 'code', t('Código (módulo CODE)')) : ''}
           </select>
@@ -111,7 +111,7 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner) => {
           kind === 'image'
             ? html`<label>
                 <span>Protocolo da API de imagem</span>
-                <select class="field" ${bound(fields, 'protocol', retest)}>
+                <select class="field" ${bound(fields, 'protocol', resetTest)}>
                   ${option(fields.protocol, 'openai-image', hasAllFields ? t('Compatível com OpenAI (/images/generations)') : 'OpenAI (/images/generations)')}
                   ${option(fields.protocol, 'wan-dashscope', hasAllFields ? t('DashScope / Wan (envia e consulta)') : 'DashScope / Wan')}
                 </select>
@@ -127,7 +127,7 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner) => {
               : ''
         }
         <label class="whole">
-          <span>Endpoint (URL completa)</span>${text('baseUrl', 'https://api.openai.com/v1/chat/completions', retest)}
+          <span>Endpoint (URL completa)</span>${text('baseUrl', 'https://api.openai.com/v1/chat/completions', resetTest)}
         </label>
         <label class="whole"><span>Modelos (separados por vírgula)</span>${text('models', 'gpt-6.1-terra, gpt-6-luna')}</label>
         ${

@@ -75,7 +75,7 @@ export const newApiList = (owner: ApiOwner) => {
       const { form } = editorState(owner)
       const x = changedApiNames(apis ?? [])
       const items: { key: string; record?: ModelProvider }[] = (apis ?? []).map(record => ({
-        key: record.id === form?.edits ? 'editor' : `api ${record.id}`,
+        key: record.id === form?.editedId ? 'editor' : `api ${record.id}`,
         record,
       }))
       if (form && !items.some(one => one.key === 'editor')) items.push({ key: 'editor' })

@@ -46,7 +46,7 @@ frame.corner.add({
       : iconButton(darkIcon(), t('Alternar claro/escuro'), toggleTheme, { look: 'theme-button' }),
 })
 
-// Phones have no space for the button beside the search, except on screens with a side bar of their own, which have no search.
+// Phones have no space for the button beside the search, except on screens with a sidebar of their own, which have no search.
 frame.sideFoot.add({
   name: 'dark',
   order: -5,

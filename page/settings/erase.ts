@@ -43,7 +43,7 @@ const isCloudReachable = async () => {
 
 /**
  * Replaces this device's copies of the Synced threads and the folders by those of the cloud. No record is deleted before its new
- * version is there: nothing gets lost with the connection, and files and drafts keep their threads, in other windows too.
+ * version is there, so that a lost connection costs nothing, and files and drafts keep their threads, in other windows too.
  */
 const clearCache = async () => {
   const { sync } = services
@@ -71,7 +71,7 @@ const clearCache = async () => {
   })
 }
 
-/** Deletes the account's threads with their knowledge, and its folders, files and drafts on this device. */
+/** Deletes the account's threads with their knowledge, files and drafts, its folders, projects and settings on this device. */
 const eraseHere = async (threads: Thread[]) => {
   const files = new Set(threads.flatMap(fileKeysOf))
   await services.knowledge?.forgetThreads(threads)

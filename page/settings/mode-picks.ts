@@ -14,13 +14,13 @@ interface ModePicks {
   /** The available APIs. Those that aren't for conversations are left out. */
   offered: ModelProvider[]
   /** The label for the default. */
-  standard: string
+  defaultLabel: string
   save: (choice: AiModeChoice) => unknown
   look?: string
 }
 
 /** The two lists in which a mode gets its API, and then one of that API's models. */
-export const modePicks = ({ idPrefix, mode, chosen: { p, m }, offered, standard, save, look }: ModePicks) => {
+export const modePicks = ({ idPrefix, mode, chosen: { p, m }, offered, defaultLabel, save, look }: ModePicks) => {
   const apis = offered.filter(({ id, kind, active }, at) => {
     return (kind || 'chat') === 'chat' && active !== false && offered.findIndex(one => one.id === id) === at
   })
@@ -28,18 +28,18 @@ export const modePicks = ({ idPrefix, mode, chosen: { p, m }, offered, standard,
   const models = catalogoModelIds(api?.models)
   // The chosen model may still work even if the API no longer lists it.
   const unlisted = m && !models.includes(m) && modeloCatalogoValido(api, m) === m ? [m] : []
-  const field = (what: string, label: string, choose: (value: string) => unknown, offered: unknown) =>
+  const field = (what: string, label: string, choose: (value: string) => unknown, options: unknown) =>
     html`<select
       class=${look}
       id="${idPrefix}Modo${what}-${mode.name}"
       aria-label="${label}: ${t(mode.label)}"
       @change=${(event: Event) => choose(fieldValue(event))}
-    >${offered}</select>`
+    >${options}</select>`
   const selectedApi = api ? p : ''
   const apiOptions = apis.map(({ id, label }) => option(selectedApi, id, label || id))
   const modelOptions = [...models, ...unlisted].map(id => option(m, id))
   return {
-    api: field('Prov', t('IA'), id => save({ p: id, m: '' }), [option(selectedApi, '', standard), apiOptions]),
+    api: field('Prov', t('IA'), id => save({ p: id, m: '' }), [option(selectedApi, '', defaultLabel), apiOptions]),
     model:
       api &&
       field('Model', t('Modelo'), id => save({ p, m: id }), [option(m, '', t('Modelo padrão da API')), modelOptions]),

@@ -43,7 +43,7 @@ const row = (mode: (typeof aiModes.rows)[number]) => {
     mode,
     chosen: ownChoice(mode.name),
     offered,
-    standard: inherited ? `${t('Padrão da equipe')}: ${labelOf(inherited.p)}` : t('Padrão (primeira API ativa)'),
+    defaultLabel: inherited ? `${t('Padrão da equipe')}: ${labelOf(inherited.p)}` : t('Padrão (primeira API ativa)'),
     save: choice => settingsAiModoSave({ [mode.name]: choice }),
     look: 'field',
   })

@@ -6,7 +6,7 @@ import { newSource } from '../../account/source'
 import { ownState } from '../../kernel/state'
 import { isVisible, seesPlatform, viewedScope } from './role'
 
-/** Everybody whom the signed-in admin administers. */
+/** The accounts that the signed-in admin sees: all, or those of their organisation and the SuperAdmins. */
 export const members = newSource('members', async () => (await callService(listUsers, {})).users)
 export const invites = newSource('invites', async () => (await callService(listInvites, {})).invites)
 export const organisations = newSource('organisations', async () => (await callService(listOrganisations, {})).orgs)

@@ -57,7 +57,7 @@ export const openMember = ({ uid, orgId }: MemberEntry, tab: MemberTab = 'uso') 
             }) => html`${quotaForm(grants.fieldsFor(member.grants), provedores, roleGrants[role])}
               ${seesPlatform() ? nothing : html`<p>O teto da sua empresa prevalece: valores acima dele são reduzidos automaticamente ao salvar.</p>`}`,
           ),
-          yes: t('Salvar cota'),
+          saveLabel: t('Salvar cota'),
           save: () => sendChange(setUserGrants, { uid, grants: changedFields(grants.before, grants.now) }),
         },
         integracoes: isEditable && {
@@ -68,7 +68,7 @@ export const openMember = ({ uid, orgId }: MemberEntry, tab: MemberTab = 'uso') 
               <p>Herdar segue o padrão do perfil. Ligado/Desligado é exceção só para este usuário.</p>
               ${seesPlatform() ? nothing : html`<p>Uma integração desligada na empresa não pode ser ligada aqui — o teto da empresa prevalece.</p>`}`,
           ),
-          yes: t('Salvar integrações'),
+          saveLabel: t('Salvar integrações'),
           async save() {
             await members.load()
             const stored = members.value?.find(isThis) ?? member

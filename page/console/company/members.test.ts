@@ -43,8 +43,8 @@ const codes = [
 ]
 
 test.each<[string, Partial<typeof memberFilter>, string | null, string[]]>([
-  ['everybody, with those who were only invited first', {}, null, ['FOR-IVO', 'ana', 'rui', 'eva', 'leo']],
-  ['an organisation, with those who help everywhere', {}, 'mar', ['FOR-IVO', 'ana', 'rui', 'eva']],
+  ['everybody, the pending invitations first', {}, null, ['FOR-IVO', 'ana', 'rui', 'eva', 'leo']],
+  ['the people of an organisation, with the SuperAdmins', {}, 'mar', ['FOR-IVO', 'ana', 'rui', 'eva']],
   [
     'names, addresses and codes, in any case and with any accents',
     { termo: ' MÁR' },
@@ -53,8 +53,8 @@ test.each<[string, Partial<typeof memberFilter>, string | null, string[]]>([
   ],
   ['a code', { termo: 'for-' }, null, ['FOR-IVO']],
   ['a role', { papel: 'member' }, null, ['FOR-IVO', 'eva', 'leo']],
-  ['who may come in, or could', { status: 'ativo' }, null, ['FOR-IVO', 'ana', 'rui', 'leo']],
-  ['who may not', { status: 'desativado' }, null, ['eva']],
+  ['active accounts and pending invitations', { status: 'ativo' }, null, ['FOR-IVO', 'ana', 'rui', 'leo']],
+  ['disabled accounts', { status: 'desativado' }, null, ['eva']],
 ])('the list shows %s', (_, filter, orgId, expected) => {
   const shown = filterMembers(people, codes, { termo: '', papel: 'todos', status: 'todos', ...filter }, orgId)
   expect(shown.map(one => ('uid' in one ? one.uid : one.code))).toEqual(expected)

@@ -77,14 +77,14 @@ export const openOrganisation = ({ orgId }: Organisation, tab: OrganisationTab =
         label: t('Teto'),
         title: t('Teto da empresa:'),
         body: limits.view(({ provedores }) => quotaForm(ceiling.fieldsFor(organisation.ceiling), provedores)),
-        yes: t('Salvar teto'),
+        saveLabel: t('Salvar teto'),
         save: () => sendChange(setCeiling, { orgId, ceiling: changedFields(ceiling.before, ceiling.now) }),
       },
       integracoes: {
         label: t('Integrações'),
         title: t('Integrações da empresa:'),
         body: limits.view(all => switchesForm(features.fieldsFor(organisation.features), all.features)),
-        yes: t('Salvar integrações'),
+        saveLabel: t('Salvar integrações'),
         save: () =>
           sendChange(setOrganisationFeatures, { orgId, features: changedFields(features.before, features.now) }),
       },

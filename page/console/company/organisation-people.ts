@@ -24,7 +24,7 @@ const person = (member: MemberEntry, note: string, beside: unknown = nothing) =>
 export const organisationPeople = (orgId: string) => {
   const search = { wanted: '' }
 
-  const add = (role: Role, member: MemberEntry, label: string, text: string) => {
+  const addButton = (role: Role, member: MemberEntry, label: string, text: string) => {
     const giveRoleHere = async () => {
       const { wanted } = search
       if ((await giveRole(member, role, orgId)) && search.wanted === wanted) search.wanted = ''
@@ -46,8 +46,8 @@ export const organisationPeople = (orgId: string) => {
         person(
           member,
           organisationAndEmail(member),
-          html`${add('member', member, t('Adicionar como membro'), t('Membro'))}
-            ${add('orgadmin', member, t('Adicionar como admin'), t('Admin'))}`,
+          html`${addButton('member', member, t('Adicionar como membro'), t('Membro'))}
+            ${addButton('orgadmin', member, t('Adicionar como admin'), t('Admin'))}`,
         ),
       )}
     </tbody></table>`

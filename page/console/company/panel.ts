@@ -9,7 +9,7 @@ import { ownState } from '../../kernel/state'
 /** The open panel beside a list, with one of its records. */
 interface OpenPanel {
   /** The record's id, by which its row is marked. */
-  of: string
+  id: string
   view: () => unknown
 }
 
@@ -19,7 +19,7 @@ let opener: Element | null = null
 
 /** Opens a panel for the record with this id, in place of any other panel. */
 export const openPanel = (id: string, view: () => unknown) => {
-  const panel = { of: id, view }
+  const panel = { id, view }
   if (!sidePanel.now) opener = document.activeElement
   sidePanel.now = panel
   redraw(() => document.querySelector<HTMLElement>('.console-panel')?.focus())
@@ -32,7 +32,7 @@ export const closePanel = () => {
   redraw(() => opener instanceof HTMLElement && opener.focus())
 }
 
-export const isOpen = (id: string) => sidePanel.now?.of === id
+export const isOpen = (id: string) => sidePanel.now?.id === id
 
 interface PanelContent {
   /** Shows before the title. */
@@ -74,10 +74,10 @@ interface RecordPart {
   /** Shows before the record's name. */
   title: string
   body: unknown
-  /** The label of the save button, and its action. A tab without these is read-only. */
-  yes?: string
+  /** The label of the save button, and its action. A tab without these has no such button. */
+  saveLabel?: string
   save?: () => Promise<unknown>
-  /** Another button, for a tab that is read-only. */
+  /** Another button, for a tab without a save button. */
   foot?: unknown
 }
 
@@ -109,7 +109,7 @@ export const openRecord = <T>({ list, id, isThis, limits, tab, view }: OpenRecor
     if (!record) return undefined
     const { name, parts, foot, ...layout } = view(record, tab, show)
     const tabs = Object.entries(parts).filter((part): part is [string, RecordPart] => !!part[1])
-    const { title, body, yes, save, foot: extraButton } = (tabs.find(([name]) => name === tab) ?? tabs[0])[1]
+    const { title, body, saveLabel, save, foot: extraButton } = (tabs.find(([name]) => name === tab) ?? tabs[0])[1]
     return panelView({
       ...layout,
       title: html`${title} ${name}`,
@@ -118,8 +118,8 @@ export const openRecord = <T>({ list, id, isThis, limits, tab, view }: OpenRecor
           ? choiceBar(Object.fromEntries(tabs.map(([name, { label }]) => [name, label])), tab, show)
           : nothing,
       body,
-      foot: html`${yes ? html`<button class="btn go" ?disabled=${!limits.value}>${yes}</button>` : extraButton || nothing}
-        ${wordButton(yes ? t('Cancelar') : t('Fechar'), closePanel, `quiet ${extraButton ? 'spare' : ''}`)}
+      foot: html`${saveLabel ? html`<button class="btn go" ?disabled=${!limits.value}>${saveLabel}</button>` : extraButton || nothing}
+        ${wordButton(saveLabel ? t('Cancelar') : t('Fechar'), closePanel, `quiet ${extraButton ? 'spare' : ''}`)}
         ${foot || nothing}`,
       async submit() {
         if (!save) return

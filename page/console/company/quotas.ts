@@ -15,15 +15,15 @@ const wholeNumber = (typed: unknown) => Math.min(Math.max(Math.trunc(Number(type
 
 /**
  * A form for quotas, with a row for each text API and one for the pictures of all APIs. Changes go into `grants` at once. A row
- * that nobody has changed isn't added there, and shows the inherited quota from `below`.
+ * that nobody has changed isn't added there, and shows its quota from `inherited`.
  */
-export const quotaForm = (grants: Grants, apis: QuotaApi[], below: Grants = {}) => {
+export const quotaForm = (grants: Grants, apis: QuotaApi[], inherited: Grants = {}) => {
   const row = (
     id: string,
     label: unknown,
     amounts: ['dailyMessages' | 'dailyTokens' | 'dailyImages', unit: string][],
   ) => {
-    const quota: Grant = { ...UNLIMITED, ...(grants[id] ?? below[id]) }
+    const quota: Grant = { ...UNLIMITED, ...(grants[id] ?? inherited[id]) }
     const storeQuota = () => {
       grants[id] = quota
     }

@@ -12,7 +12,7 @@ export interface ConsolePart extends Row {
   view: () => unknown
 }
 
-/** A tab in the console's side bar. */
+/** A tab in the console's sidebar. */
 export interface ConsoleTab extends ConsolePart {
   /** Whether people with this role see the tab. If absent, all who may open the console do. */
   when?: (role: Role | '') => boolean

@@ -12,10 +12,10 @@ import { type Bug, readBugs, readPicture, removeBug, writeStatus } from './bug-r
 const bugs = newSource('bugs', readBugs)
 
 const bugVerImagem = (img: string) => {
-  const leave = openDialog({
+  const close = openDialog({
     title: t('Imagem do relatório'),
     look: 'bug-lightbox',
-    body: () => html`<img src=${img} alt="" @click=${() => leave()} />`,
+    body: () => html`<img src=${img} alt="" @click=${() => close()} />`,
   })
 }
 

@@ -22,7 +22,7 @@ export const fieldsOf = ({ args, env, ...rest }: DistributedServer): ServerField
     .join('\n'),
 })
 
-/** Reads a server from the fields. Arguments and variables that weren't edited come from `before`: text can't express all. */
+/** Reads a server from the fields. Unedited arguments and variables come from `before`, as a field can't hold every value. */
 export const serverOf = (typed: ServerFields, before?: DistributedServer): DistributedServer => {
   const [nome, descricao, url, command] = [typed.nome, typed.descricao, typed.url, typed.command].map(one => one.trim())
   if (!nome || !(command || url)) throw new Error(t('Preencha nome e comando (local) ou endereço https:// (nuvem).'))

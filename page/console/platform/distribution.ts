@@ -80,7 +80,7 @@ export const mcpAdmGravar = (scope: Scope, change: Change): Promise<boolean> => 
     try {
       const { [scope]: current } = await callService(readDistribution, target)
       await sendChange(saveDistribution, { scope, ...target, servers: change(current) })
-      // Another organisation's list may show by now.
+      // Loads what the tab shows by now, which may be another organisation's list.
       await distribution.load()
       coopToast(t('Distribuição MCP salva.'))
       return true

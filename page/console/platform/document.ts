@@ -41,7 +41,7 @@ export const akbOpenDoc = async (projectId: string, doc: KnowledgeDocument, edit
     })
   }
 
-  const leave = openDialog({
+  const close = openDialog({
     title: doc.name,
     look: 'wide org-document',
     body: () =>
@@ -51,7 +51,7 @@ export const akbOpenDoc = async (projectId: string, doc: KnowledgeDocument, edit
           </form>`
         : analysisView(analysis, t('(Este documento não tem .md salvo.)')),
     footer: () => html`
-      ${wordButton(t('Fechar'), () => leave())}
+      ${wordButton(t('Fechar'), () => close())}
       ${
         isEditing
           ? html`<button class="btn go" form="akbDoc" ?disabled=${work.busy}>${icon('save')}Salvar</button>`

@@ -1,5 +1,5 @@
 import './documentation.css'
-import letters from '@fontsource-variable/inter/index.css?inline'
+import fontCss from '@fontsource-variable/inter/index.css?inline'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { readDocumentation } from '../../../common/console/platform'
 import { fetchRoute, refusalText } from '../../account/call-service'
@@ -18,7 +18,7 @@ import { platformParts } from '../company/tabs'
 const preparePage = (page: string) =>
   `<!doctype html><html class="${state.look.dark ? 'dark' : ''}">
   <meta http-equiv="Content-Security-Policy" content="script-src 'none'">
-  <style>${letters}</style>
+  <style>${fontCss}</style>
   ${page.replace(/<a (?=href="https?:)/gi, '<a target="_blank" rel="noopener" ')}`
 
 const documentation = newSource('documentation', async () => {

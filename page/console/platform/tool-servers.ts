@@ -57,7 +57,7 @@ const section = (scope: Scope, list: DistributedServer[], title: unknown) => {
   </section>`
 }
 
-const companies = ({ orgId }: Distribution) => {
+const organisationChoice = ({ orgId }: Distribution) => {
   const distributing = distributionState()
   return html`<label class="row">
     Empresa:
@@ -72,7 +72,7 @@ const organisationSection = (lists: Distribution) => {
   const title = html`
     <h3>Por empresa</h3>
     <p class="muted">Vale para todos os usuários da empresa escolhida.</p>
-    ${seesPlatform() ? companies(lists) : ''}`
+    ${seesPlatform() ? organisationChoice(lists) : ''}`
   if (lists.orgId) return section('org', lists.org, title)
   return html`<section class="console-card distributed">
     ${title}<p class="faint">Escolha a empresa que vai receber estes servidores.</p>

@@ -44,7 +44,7 @@ const list = newApiList({
   rowEnd: ({ hasKey }) => keyState(hasKey),
 })
 
-// Updates an open console after the APIs have changed. What is being typed stays. If the request fails, so do the old lists.
+// Updates an open console after the APIs have changed, and keeps what is being typed. If the request fails, the old lists stay.
 onCatalogo(async registry => {
   const { value } = apis
   if (!registry || !value || state.view !== 'console') return

@@ -47,13 +47,13 @@ export const modeTable = (isPlatform: boolean, offered: ModelProvider[]) => html
         <tbody>
           ${modes().map(mode => {
             const chosen = choices[mode.name]
-            const standard = t('Padrão (primeira API ativa)')
+            const defaultLabel = t('Padrão (primeira API ativa)')
             const { api, model } = modePicks({
               idPrefix: 'aai',
               mode,
               chosen,
               offered,
-              standard,
+              defaultLabel,
               save: choice => save(mode.name, choice),
             })
             return html`<tr>

@@ -38,11 +38,11 @@ const adminEditSearch = (record?: SearchProvider) => {
         active: 'active' in typed,
         apiKey: typed.apiKey || undefined,
       })
-      leave()
+      close()
       await search.load()
     })
   }
-  const leave = openDialog({
+  const close = openDialog({
     get title() {
       return record ? t('Editar provedor de busca') : t('Novo provedor de busca')
     },
@@ -81,7 +81,7 @@ const adminEditSearch = (record?: SearchProvider) => {
       </label>
       ${workFailure(work, 'whole')}
     </form>`,
-    footer: () => formButtons(() => leave(), 'searchForm', t('Salvar'), work.busy),
+    footer: () => formButtons(() => close(), 'searchForm', t('Salvar'), work.busy),
   })
 }
 

@@ -45,7 +45,7 @@ export const openOrganisationApps = ({ orgId, name }: Pick<Organisation, 'orgId'
         const { username } = await sendChange(setIntegration, { orgId, ...sent })
         account.value = { connected: !sent.remove, username }
         coopToast(successText(accountName(username)))
-        if (work === formWork) leave()
+        if (work === formWork) close()
       })
     const save = (event: Event) =>
       changeAccount(
@@ -73,7 +73,7 @@ export const openOrganisationApps = ({ orgId, name }: Pick<Organisation, 'orgId'
       </form>`
   }
 
-  const leave = openDialog({
+  const close = openDialog({
     get title() {
       return `${t('Apps de projetos da empresa: ')}${name}`
     },
@@ -85,8 +85,8 @@ export const openOrganisationApps = ({ orgId, name }: Pick<Organisation, 'orgId'
     </div>`,
     footer: () =>
       app
-        ? formButtons(() => leave(), 'teamAccount', t('Salvar conexão'), work.busy)
-        : wordButton(t('Fechar'), () => leave()),
+        ? formButtons(() => close(), 'teamAccount', t('Salvar conexão'), work.busy)
+        : wordButton(t('Fechar'), () => close()),
   })
   if (app) pick(app)
 }
