@@ -47,7 +47,7 @@ type Outcome = ActionResult | undefined | Promise<ActionResult | undefined>
 
 /** Carries out an action. If its first argument is required, it is given. */
 export interface RunAction {
-  (args: string[], at: ActionContext): Outcome
+  (args: string[], context: ActionContext): Outcome
   /** The action happens in the thread that the request is about. */
   isInThread?: true
 }
@@ -73,7 +73,7 @@ export const refuse = (why: string): never => {
 export const NO_THREAD = 'Abra ou crie uma thread antes de usar esta ação.'
 
 /** Makes an action for the thread that the request is about, even if another one is open by then. */
-export const inThread = (run: (thread: Thread, args: string[], at: ActionContext) => Outcome): RunAction =>
+export const inThread = (run: (thread: Thread, args: string[], context: ActionContext) => Outcome): RunAction =>
   Object.assign(
     (args: string[], context: ActionContext) => {
       const { thread } = context.aim

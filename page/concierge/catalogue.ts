@@ -213,7 +213,7 @@ export const ACOES: Record<ActionId, Action> = {
   'analisar-url': {
     icone: 'link',
     rotulo: 'Analisar URL e enviar para a base de conhecimento',
-    // The person wants an address that they wrote to be read, but not necessarily in a project's base, which others use too.
+    // If the person wrote the address, they want the page to be read, but maybe not stored in a project's base: others use that.
     hasUnseenEffect: ([text = '', destination], _, { addresses }) =>
       !addresses.has(addressOf(text) ?? '') || destination === 'project',
     sub: firstArgument,

@@ -6,7 +6,7 @@ import { waitWhileTyping } from '../kernel/typing'
 import { pedirAoBackend } from './ask'
 import { heldActions, holdBack } from './held-actions'
 import { withoutActions } from './markers'
-import { performUnasked } from './perform'
+import { performInChain } from './perform'
 import {
   type ActionCard,
   type Answer,
@@ -58,7 +58,7 @@ const carryOut = async (talk: Talk, chain: Chain, request: UserRequest, cards: A
       continue
     }
     chain.doing = { id: card.id, place: cards.length > 1 ? ` (${at + 1}/${cards.length})` : '' }
-    reports.push(await performUnasked(card, { talk, aim: card.waits?.aim ?? request.aim, stopSignal: stop }))
+    reports.push(await performInChain(card, { talk, aim: card.heldRequest?.aim ?? request.aim, stopSignal: stop }))
   }
   return reports
 }

@@ -93,7 +93,7 @@ const failureNotice = (answer: Answer) => html`<div class="row trouble">
 
 const answerView = (answer: Answer) => {
   if (answer.failure !== undefined) return failureNotice(answer)
-  const held = answer.actions.filter(card => card.waits && !card.isAllowed && awaitsClick(card))
+  const held = answer.actions.filter(card => card.heldRequest && !card.isAllowed && awaitsClick(card))
   return html`<div class="said prose" role="article" aria-label="Concierge" ${ref(host => showText(host, 'content', answer))}></div>
     ${answer.isStreaming && !answer.content ? typingDots() : nothing} ${answer.actions.map(card => cardAcao(card, held.length < 2 || !held.includes(card)))}
     ${question(held)}`
@@ -137,7 +137,7 @@ const dependenciesOf = (line: Line): unknown[] => {
       card.status,
       card.isAllowed,
       card.undo,
-      card.waits,
+      card.heldRequest,
       awaitsClick(card) && threadAndReaders(card),
     ]),
   ]

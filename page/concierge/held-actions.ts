@@ -4,7 +4,9 @@ import type { ActionCard, Talk, UserRequest } from './talk'
 
 /** The cards of a conversation that wait for the person's click. */
 export const heldActions = ({ lines }: Talk) =>
-  lines.flatMap(line => (line.role === 'ai' ? line.actions : [])).filter(one => one.waits && one.status === 'proposta')
+  lines
+    .flatMap(line => (line.role === 'ai' ? line.actions : []))
+    .filter(one => one.heldRequest && one.status === 'proposta')
 
 const remove = (talk: Talk, card: ActionCard) => {
   for (const line of talk.lines) if (line.role === 'ai') line.actions = line.actions.filter(one => one !== card)
@@ -21,12 +23,12 @@ export const holdBack = (card: ActionCard, talk: Talk, request: UserRequest): bo
   if (card.status !== 'proposta' || card.isAllowed || !needsClick(card, talk, aim)) return false
   // Models ask again for actions that are still waiting. One card is enough.
   const earlier = heldActions(talk).find(
-    one => one.id === card.id && one.waits!.aim.thread === aim.thread && isEqual(one.args, card.args),
+    one => one.id === card.id && one.heldRequest!.aim.thread === aim.thread && isEqual(one.args, card.args),
   )
   if (earlier && !hasWrittenSince(talk, earlier)) remove(talk, card)
   else {
     if (earlier) remove(talk, earlier)
-    card.waits = { ...request, aim: { ...aim } }
+    card.heldRequest = { ...request, aim: { ...aim } }
   }
   return true
 }

@@ -75,7 +75,7 @@ const paste = (event: ClipboardEvent, talk: Talk) => {
   void colarArquivosNoConcierge(talk, files)
 }
 
-/** Returns the focus to the text box after it has moved. Not on phones, where the keyboard would cover the page. */
+/** Focuses the text box again after the concierge has moved. Not on phones, where the keyboard would cover the page. */
 const refocus = (element?: Element) => {
   queueMicrotask(() => {
     const isFree = !document.activeElement || document.activeElement.matches('body, #concOverlay')

@@ -13,7 +13,8 @@ import { type ActionCard, type Aim, concierge, type Talk } from './talk'
 const ACTION_TIMEOUT_MS = 300_000
 
 /** The thread for an action that the person clicks: that of the request if the action had to wait, else the open one. */
-export const aimOf = ({ waits }: Pick<ActionCard, 'waits'>): Aim => waits?.aim ?? { thread: activeThread() }
+export const aimOf = ({ heldRequest }: Pick<ActionCard, 'heldRequest'>): Aim =>
+  heldRequest?.aim ?? { thread: activeThread() }
 
 /** Whether an action lacks a required first argument. */
 const lacksArgument = (id: ActionId, [first]: string[]) => {
@@ -48,15 +49,18 @@ const perform = async (card: ActionCard, context: Omit<ActionContext, 'signal'>)
   return result
 }
 
-/** Whether an action needs the person's click, because text by others may have asked for it. */
-export const needsClick = ({ id, args, afterOthers, waits }: ActionCard, talk: Talk, aim = aimOf({ waits })) =>
-  afterOthers && !!ACOES[id].hasUnseenEffect?.(args, aim, talk)
+/** Whether an action needs the person's click: text by others may have asked for it, and they wouldn't see its effect. */
+export const needsClick = (
+  { id, args, afterOthers, heldRequest }: ActionCard,
+  talk: Talk,
+  aim = aimOf({ heldRequest }),
+) => afterOthers && !!ACOES[id].hasUnseenEffect?.(args, aim, talk)
 
 /** Shortens a result to what the conversation keeps. */
 const shortened = (text: string) => text.slice(0, 2000)
 
-/** Carries out an action that nobody clicked. Resolves to the report for the model. */
-export const performUnasked = async (
+/** Carries out an action of a chain, unless the person has run it from its card. Resolves to the report for the model. */
+export const performInChain = async (
   card: ActionCard,
   context: Omit<ActionContext, 'signal' | 'afterOthers'>,
 ): Promise<string> => {

@@ -119,12 +119,12 @@ export const enviarConcierge = (texto: string): boolean => {
 /** Carries out actions that waited for the person's click, and then continues the chain that they are a part of. */
 export const allowActions = (cards: ActionCard[]) => {
   for (const card of cards) card.isAllowed = true
-  queueRequest(concierge.talk, { ...cards[0].waits!, firstActions: cards })
+  queueRequest(concierge.talk, { ...cards[0].heldRequest!, firstActions: cards })
   redraw()
 }
 
 export const clickAction = (card: ActionCard) =>
-  card.waits && card.status === 'proposta' ? allowActions([card]) : void executarAcao(card)
+  card.heldRequest && card.status === 'proposta' ? allowActions([card]) : void executarAcao(card)
 
 /** Repeats a request that failed. */
 export const tryAgain = (answer: Answer) => {

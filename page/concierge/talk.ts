@@ -35,7 +35,7 @@ export interface ActionCard {
   /** The model had read text by others before it asked for the action. */
   afterOthers: boolean
   /** Set if the action needs the person's click: the request that it is a part of, and that goes on after the click. */
-  waits?: UserRequest
+  heldRequest?: UserRequest
   /** The person has clicked, and the action will follow as soon as it is its turn. */
   isAllowed?: boolean
   /** Undoes the action. */
@@ -130,7 +130,7 @@ export const renewTalk = () => {
   concierge.talk = newTalk()
 }
 
-/** Shown when the model claims something although no action succeeded. */
+/** Shown if no action has begun, although the model asked for some or claims to have acted. */
 export const NOTHING_DONE = 'Nada foi feito, e nada foi alterado.'
 
 export const addNotice = (talk: Talk, content: string) => void talk.lines.push({ role: 'notice', content })

@@ -6,7 +6,7 @@ import { abortAIStream, type Outcome } from '../chat/turn'
 import { withoutMarkers } from '../content/markers'
 import { t, translatedError } from '../kernel/language'
 import { state } from '../kernel/state'
-import { isAsking } from '../mcp/agent/calls'
+import { isAwaitingDecision } from '../mcp/agent/calls'
 import { cloudOnlyText, pictureAddress } from '../pictures/card'
 import { hasOtherReaders } from '../threads/kind'
 import type { Thread } from '../threads/thread'
@@ -32,13 +32,13 @@ const waitUntil = async (condition: () => unknown, timeoutMs: number, signal: Ab
  */
 const waitForTurn = async (thread: Thread, { stopSignal }: ActionContext, askingText: string, busyText: string) => {
   const hadReaders = hasOtherReaders(thread)
-  await waitUntil(() => !state.answering || isAsking(), TURN_TIMEOUT_MS, stopSignal)
+  await waitUntil(() => !state.answering || isAwaitingDecision(), TURN_TIMEOUT_MS, stopSignal)
   if (!hadReaders && hasOtherReaders(thread)) {
     throw translatedError(
       'Não enviei: enquanto eu esperava, a thread ganhou ferramentas ou outras pessoas. Peça de novo.',
     )
   }
-  if (isAsking()) throw translatedError(askingText)
+  if (isAwaitingDecision()) throw translatedError(askingText)
   if (state.answering) throw translatedError(busyText)
 }
 
@@ -50,7 +50,7 @@ const outcomeOf = async (sending: Promise<Outcome>, signal: AbortSignal) => {
     .then(result => {
       outcome = result
     })
-  await waitUntil(() => outcome || isAsking(), REPLY_TIMEOUT_MS, signal)
+  await waitUntil(() => outcome || isAwaitingDecision(), REPLY_TIMEOUT_MS, signal)
   return outcome
 }
 
@@ -67,7 +67,7 @@ export const enviarPrompt = inThread(async (thread, [texto], context) => {
   const isUnsearched = context.afterOthers && requestFor(thread).search && !isByPerson(texto, context.talk)
   const nota = isUnsearched ? t('Sem busca na web') : undefined
   const outcome = await outcomeOf(sendPrompt(thread, texto, [], isUnsearched), context.signal)
-  if (!outcome && isAsking()) {
+  if (!outcome && isAwaitingDecision()) {
     return {
       resultado: t(
         'Prompt enviado. O Auto MCP propôs uma chamada de ferramenta e está aguardando sua aprovação no cartão da thread.',

@@ -36,36 +36,39 @@ const withSimpleSchema = ({ type, function: { parameters, ...about } }: Tool): T
   function: { ...about, parameters: simplifySchema(parameters) },
 })
 
-/** What each model's API has refused before: the tools to leave out, and whether it needs plain schemas. */
-const refusalsByModel = new Map<string, { left: Set<string>; isPlain?: boolean }>()
+/** What each model's API has refused before: the tools to leave out, as JSON, and whether it needs simple schemas. */
+const refusalsByModel = new Map<string, { refusedTools: Set<string>; needsSimpleSchemas?: boolean }>()
 
 const toolJson = (tool: Tool) => JSON.stringify(tool.function)
 
 const refusalsOf = ({ channel, provider, model }: ModelRequest) => {
   const key = `${channel} ${provider} ${model}`
-  const refusals = refusalsByModel.get(key) ?? { left: new Set<string>() }
+  const refusals = refusalsByModel.get(key) ?? { refusedTools: new Set<string>() }
   refusalsByModel.set(key, refusals)
   return refusals
 }
 
 /** The tools in a form that the request's API accepts, as far as that is known. */
 export const acceptedTools = (tools: Tool[], request: ModelRequest): Tool[] => {
-  const { left: refused, isPlain } = refusalsOf(request)
-  const allowed = tools.filter(tool => !refused.has(toolJson(tool)))
-  return isPlain ? allowed.map(withSimpleSchema) : allowed
+  const { refusedTools, needsSimpleSchemas } = refusalsOf(request)
+  const allowed = tools.filter(tool => !refusedTools.has(toolJson(tool)))
+  return needsSimpleSchemas ? allowed.map(withSimpleSchema) : allowed
 }
 
-/** Learns from an error which tools to leave out, and returns them. Null if it isn't about tools, or nothing more can be done. */
+/**
+ * Learns from an error what an API refuses. Returns the tools to leave out from now on, or an empty list if simple schemas may be
+ * enough. Null if the error isn't about tools, or nothing more can be done.
+ */
 export const learnRefusedTools = (error: RequestError, tools: Tool[], request: ModelRequest): Tool[] | null => {
   const { message, status = 0, code } = error
   if (code || isTooLong(message) || status < 400 || status === 401 || status === 403 || status === 429) return null
   const refusals = refusalsOf(request)
   const blamed = toolsInError(message, acceptedTools(tools, request))
   const names = new Set(blamed.map(tool => tool.function.name))
-  const newlyRefused = tools.filter(tool => names.has(tool.function.name) && !refusals.left.has(toolJson(tool)))
-  for (const tool of newlyRefused) refusals.left.add(toolJson(tool))
+  const newlyRefused = tools.filter(tool => names.has(tool.function.name) && !refusals.refusedTools.has(toolJson(tool)))
+  for (const tool of newlyRefused) refusals.refusedTools.add(toolJson(tool))
   if (newlyRefused.length) return newlyRefused
-  if (refusals.isPlain || !/schema|tool|function|parameter|propert/i.test(message)) return null
-  refusals.isPlain = true
+  if (refusals.needsSimpleSchemas || !/schema|tool|function|parameter|propert/i.test(message)) return null
+  refusals.needsSimpleSchemas = true
   return []
 }

@@ -78,10 +78,13 @@ const answerWithTools = async (
 
 /** How long an answer waits for servers that are still being asked, in ms. */
 const TOOLS_WAIT_MS = 5000
-/** How long an answer waits, in ms, if no server was online the last time: one that is back responds quickly. */
+/** How long an answer waits for servers that had failed, in ms, if no others have tools: one that is back responds quickly. */
 const OFFLINE_TOOLS_WAIT_MS = 1500
 
-/** Waits for servers that haven't listed their tools yet, as after the start. Resolves to the names of those that are late. */
+/**
+ * Waits for servers that haven't listed their tools yet, as after the start, and resolves to the names of those that are late.
+ * Servers that had failed are tried again meanwhile.
+ */
 const awaitTools = async (signal: AbortSignal) => {
   const startedAt = Date.now()
   const failedServers = state.mcpServers.flatMap(({ status, nome }) => (status === 'erro' ? nome : []))

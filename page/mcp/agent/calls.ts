@@ -29,7 +29,7 @@ export interface McpToolCard extends ChatMessage, ToolRef {
   cofre?: boolean
   /** A hash of the tool's description when the call was proposed. */
   versao?: string
-  /** Set if the tool's description has changed since it last ran in this thread. */
+  /** Set if the tool's description has changed since it last ran in this thread, or while the person was being asked. */
   mudou?: boolean
   resultado?: string
   truncado?: boolean
@@ -51,7 +51,7 @@ const steps = new Map<string, Step>()
 export const stepOf = ({ mid }: McpToolCard) => steps.get(mid)
 
 /** Whether a turn is waiting for the person's decision. */
-export const isAsking = () => [...steps.values()].some(({ decide }) => decide)
+export const isAwaitingDecision = () => [...steps.values()].some(({ decide }) => decide)
 
 /** Asks the person about a card, with a notice if they don't see the thread. Rejects if the turn ends before they decide. */
 export const askDecision = ({ mid, tool, servidor }: McpToolCard, step: Step, { thread, signal }: Turn) =>

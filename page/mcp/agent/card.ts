@@ -91,8 +91,8 @@ const login = (thread: Thread, card: McpToolCard) => html`<footer>
   ${wordButton(t('Seguir sem ela'), event => decide(thread, card, false, event), 'small quiet', 'x')}
 </footer>`
 
-/** Whether the turn ended while the tool was running: nobody knows if it did its work. */
-const isUnknown = ({ status, resultado, erro }: McpToolCard) =>
+/** Whether an approved call has no result. If it isn't running any more, nobody knows if the tool did its work. */
+const lacksResult = ({ status, resultado, erro }: McpToolCard) =>
   ['aprovado', 'auto'].includes(status) && resultado === undefined && !erro
 
 const thumbnail = (address: string) => html`<img
@@ -148,7 +148,7 @@ const VAULT_WARNING =
 const CHANGED_WARNING = 'Esta ferramenta mudou desde a última vez. Confira os argumentos antes de aprovar.'
 
 /** A call that waits for the person's decision, with everything that it would do. */
-const open = (thread: Thread, card: McpToolCard) => {
+const waitingCall = (thread: Thread, card: McpToolCard) => {
   const { servidor, tool, mudou, perguntas = [] } = card
   return html`<header>${icon('plug')}<span title=${servidor}><strong>MCP</strong> ${servidor}</span>${stateLine(card)}</header>
     <div class="chat-card-body">
@@ -183,12 +183,12 @@ const failureNotice = (card: McpToolCard) => {
   const step = stepOf(card)
   if (step) return step.reason ? note('info', step.reason) : nothing
   if (erro) return note('triangle-alert', erro, 'bad')
-  if (!isUnknown(card) || isWrittenElsewhere(card)) return nothing
+  if (!lacksResult(card) || isWrittenElsewhere(card)) return nothing
   return note('info', t('Interrompida antes da resposta. Veja em {servidor} se a ação foi feita.', { servidor }))
 }
 
 const decidedCall = (thread: Thread, card: McpToolCard) => {
-  if (card.status === 'expirado' || isUnknown(card)) void watchLock(card)
+  if (card.status === 'expirado' || lacksResult(card)) void watchLock(card)
   return html`${callLine(card)} ${failureNotice(card)} ${pictures(card)} ${stepOf(card)?.phase === 'signs-in' ? login(thread, card) : nothing}`
 }
 
@@ -200,6 +200,6 @@ export const renderMcpCard = (message: ChatMessage, index: number, thread: Threa
   const { sel, erro, resultado } = card
   const context = [thread.mcpTrusted, thread.kind, displayKey(), isWrittenElsewhere(card)]
   return html`<section class="chat-card mcp-card ${status}" data-message-index=${index}>
-    ${guard([status, phase, reason, sel, erro, resultado, ...context], () => (status === 'pendente' ? open(thread, card) : decidedCall(thread, card)))}
+    ${guard([status, phase, reason, sel, erro, resultado, ...context], () => (status === 'pendente' ? waitingCall(thread, card) : decidedCall(thread, card)))}
   </section>`
 }

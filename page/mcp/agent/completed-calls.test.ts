@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ChatMessage } from '../../threads/message'
-import { completedCalls } from './completed-calls'
+import { completedCallsText } from './completed-calls'
 
 const card = (tool: string, fields = {}) =>
   ({
@@ -34,11 +34,11 @@ test.each<[string, ChatMessage[], string[]]>([
     [],
   ],
 ])('a model learns which tools have already run: %s', (_, messages, tools) => {
-  const told = completedCalls(messages, prompt) ?? ''
+  const told = completedCallsText(messages, prompt) ?? ''
   expect([...told.matchAll(/"tool":"(\w+)"/g)].map(([, tool]) => tool)).toEqual(tools)
 })
 
 test('a call without a result is described as one that may have done its work', () => {
   const cut = card('apagar', { resultado: undefined })
-  expect(completedCalls([prompt, cut, broken], prompt)).toContain('não se sabe se a ação foi feita')
+  expect(completedCallsText([prompt, cut, broken], prompt)).toContain('não se sabe se a ação foi feita')
 })

@@ -13,7 +13,7 @@ const hasRun = ({ role, status, inactive }: ChatMessage) =>
  * Tells the model which tools have already run for a prompt whose answer broke off or is asked for again, so that no meeting is
  * created twice. Complete answers say themselves what was done for them.
  */
-export const completedCalls = (messages: ChatMessage[], prompt: ChatMessage) => {
+export const completedCallsText = (messages: ChatMessage[], prompt: ChatMessage) => {
   const promptIndex = messages.indexOf(prompt)
   const lastAnswer = messages.findLastIndex((one, index) => index < promptIndex && one.role === 'ai' && !hasFailed(one))
   const nextPrompt = messages.findIndex((one, index) => index > promptIndex && one.role === 'user')

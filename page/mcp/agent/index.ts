@@ -8,7 +8,7 @@ import { services } from '../../kernel/services'
 import type { ChatMessage } from '../../threads/message'
 import { agentFor, isAtWork, progressView } from './answer'
 import { renderMcpCard } from './card'
-import { completedCalls } from './completed-calls'
+import { completedCallsText } from './completed-calls'
 import { agentActions, agentSwitch } from './switch'
 import { mcpAgentDisponivel } from './tools'
 import { renderMcpWidget } from './widget'
@@ -40,6 +40,6 @@ messageKinds.add(
   { ...card, name: 'mcp-widget', draws: ({ role }) => role === 'mcp-widget', view: renderMcpWidget },
   { name: 'agent', draws: isAtWork, view: progressView },
 )
-promptData.add({ name: 'mcp-agent', text: (_, prompt, messages) => completedCalls(messages, prompt) })
+promptData.add({ name: 'mcp-agent', text: (_, prompt, messages) => completedCallsText(messages, prompt) })
 promptTools.add({ name: 'mcp-agent', order: 7, view: agentSwitch })
 threadActions.add(...agentActions)

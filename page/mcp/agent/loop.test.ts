@@ -266,7 +266,11 @@ test.each<[string, (tools: Tool[]) => void, string[]]>([
     tools => namesOf(tools).includes('agenda__ler') && complains("Invalid schema for function 'agenda__ler': no."),
     ['agenda__apagar'],
   ],
-  ['counts to', tools => tools.length > 1 && complains('tools.1.function.parameters: not valid'), ['agenda__ler']],
+  [
+    'names by its index',
+    tools => tools.length > 1 && complains('tools.1.function.parameters: not valid'),
+    ['agenda__ler'],
+  ],
   [
     'doesn’t name',
     tools => JSON.stringify(tools).includes('null') && complains('cannot unmarshal array into field .tools.type'),
@@ -341,7 +345,7 @@ test('Stop ends a turn that waits for the person, and the next one works', async
 
 test.each([
   ['goes on once the person has signed in', true, 'agenda de hoje'],
-  ['is given up where they go on without', false, 'A ferramenta falhou: Entre primeiro.'],
+  ['fails if the person goes on without it', false, 'A ferramenta falhou: Entre primeiro.'],
 ])('a call that requires a sign-in %s', async (_, signsIn, answer) => {
   const [agenda] = state.mcpServers
   agenda.precisaAuth = true

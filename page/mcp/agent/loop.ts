@@ -53,7 +53,7 @@ const PICTURES_SEEN = '\n[A pessoa já vê as imagens deste resultado no cartão
 
 const FAILED = 'A ferramenta falhou: '
 
-/** The progress of a turn. */
+/** The progress of a turn: which answer of the model it is at, calls that ran, characters of their results, and tokens. */
 export interface TurnProgress {
   iter: number
   tools: number
@@ -95,7 +95,7 @@ export const mcpAgentTurn = async (
   let maxTokens = AGENT_MAX_TOKENS
   const progress: TurnProgress = { iter: 0, tools: 0, chars: 0, tokens: 0 }
 
-  /** Sends the request. If the API refuses some of the tools, a notice names them, and it is sent again without them. */
+  /** Sends the request. If the API refuses some of the tools, it is sent again without them, or with simpler schemas. */
   const complete = async (tools: Tool[]): Promise<AgentTurn> => {
     try {
       return await llmCompletionsOnce(messages, acceptedTools(tools, request), request, {

@@ -21,7 +21,7 @@ const bytesOf = ({ type, data }: Picture) => {
   }
 }
 
-/** Stores the pictures that a tool made on this device, and resolves to their keys. */
+/** Stores on this device the pictures that a tool made, and resolves to their keys. */
 export const storePictures = async (pictures: Picture[]): Promise<string[]> => {
   const bytes = pictures.slice(0, MAX_PICTURES).flatMap(picture => bytesOf(picture) ?? [])
   const keys = await Promise.all(bytes.map((blob, at) => storeBytes(blob, 'mcp', String(at))))

@@ -64,7 +64,7 @@ const servers = () => {
   if (state.mcpServers.length) {
     return html`<ul class="mcp-servers">${repeat(state.mcpServers, ({ nome }) => nome, serverView)}</ul>`
   }
-  if (state.mcpPanel.isAsking) {
+  if (state.mcpPanel.isLoading) {
     return html`<p class="muted">${spinner()} Verificando conexão...</p>`
   }
   return html`<p class="muted">
@@ -89,7 +89,7 @@ export const mcpAbrirModal = async () => {
   isOpen = true
   const panel = state.mcpPanel
   panel.isFolded = state.mcpServers.length > 0
-  panel.isAsking = true
+  panel.isLoading = true
   state.mcpPanel.adding = null
   openDialog({
     get title() {
@@ -108,6 +108,6 @@ export const mcpAbrirModal = async () => {
   } catch (error) {
     showFailure(error)
   }
-  panel.isAsking = false
+  panel.isLoading = false
   redraw()
 }

@@ -41,7 +41,7 @@ export const mcpColarToken = async (nome: string) => {
 }
 
 /** Some services only let registered programs sign in. People then have to paste a key of their own. */
-const signIn = ({ nome, url }: McpServerSummary) => {
+const signInButtons = ({ nome, url }: McpServerSummary) => {
   const takesKeysOnly = MCP_CATALOGO.some(entry => entry.auth === 'chave' && entry.url === url)
   return html`
     ${
@@ -69,7 +69,7 @@ const options = (server: McpServerSummary) => {
   return html`<details ?open=${precisaAuth || state.mcpPanel.openServers.has(nome)} @toggle=${onToggle}>
     <summary class="soft folds">${icon('chevron-right')}<span>opções</span>${shownTools.length ? ` · ${t('{n} tools', { n: shownTools.length })}` : nothing}</summary>
     <div class="row">
-      ${precisaAuth ? signIn(server) : nothing}
+      ${precisaAuth ? signInButtons(server) : nothing}
       ${org ? nothing : wordButton(t('Remover'), () => mcpRemover(nome), 'small quiet remove', 'trash-2', { title: t('Remover') })}
     </div>
     ${shownTools.length && state.mcpPanel.openServers.has(nome) ? html`<ul>${shownTools.map(tool => toolView(nome, tool))}</ul>` : nothing}

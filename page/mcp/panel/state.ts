@@ -11,7 +11,7 @@ export interface AddFormState {
 const newPanel = () => ({
   /** Whether the recommendations are folded, as for people who have servers already. */
   isFolded: false,
-  isAsking: false,
+  isLoading: false,
   /** The names of the catalogue's servers that are being installed. */
   installing: new Set<string>(),
   adding: null as AddFormState | null,

@@ -6,8 +6,8 @@ import { accountState, state } from '../../kernel/state'
 /** Access to the tool servers, the same on the web and the desktop. Errors are in the person's language. */
 export interface VelmoraMcp {
   /**
-   * Updates the state of all servers, and their lists of tools where these aren't fresh. `isAsked`: the person is waiting for it,
-   * so nothing is skipped because it was done a moment ago.
+   * Updates the list of servers, the state of each, and its tools if these aren't fresh. `isAsked`: the person is waiting for it,
+   * so the list is synced with the service even if that was done a moment ago.
    */
   list(isAsked?: boolean): Promise<McpServerSummary[]>
   add(nome: string, config: McpServerConfig): Promise<McpServerSummary>
@@ -38,7 +38,7 @@ export const onlineServers = () => state.mcpServers.filter(({ status }) => statu
 
 export const serverNamed = (name: string) => state.mcpServers.find(({ nome }) => nome === name)
 
-/** A short hash of a server, without its address. It changes if another server takes the name. */
+/** A short hash that stands for a server without revealing its address. It changes if another server takes the name. */
 export const hashOfServer = (name: string) => hashOf([name, serverNamed(name)?.id])
 
 /** The `approvalPattern` of a tool as it is now, for which an approval counts; '' if there is no such tool. */

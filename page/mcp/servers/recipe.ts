@@ -42,7 +42,7 @@ const entryOfLine = (line: string): RecipeEntry => {
   words.splice(0, words.findIndex(word => word.toLowerCase() === 'add') + 1)
   const env: Record<string, string> = {}
   let transport = ''
-  const passOptions = () => {
+  const readOptions = () => {
     while (words[0]?.startsWith('-')) {
       const option = words.shift()!
       if (option === '--') return
@@ -52,10 +52,10 @@ const entryOfLine = (line: string): RecipeEntry => {
       if (kind === 'env') Object.assign(env, variablesIn(value))
     }
   }
-  passOptions()
+  readOptions()
   const nome = words.shift()
   if (!nome) throw translatedError('a linha "mcp add" não tem o nome do servidor')
-  passOptions()
+  readOptions()
   const [first, ...args] = words
   if (/^(streamable-)?http$/.test(transport) || /^https?:\/\//i.test(first ?? '')) {
     if (!first) throw translatedError('faltou o endereço https://... do servidor')

@@ -55,7 +55,7 @@ export const newServerList = (store: McpStore, copy: AccountCopy) => {
   let ended = false
 
   /** Runs `work` with a server and the account's key to it. */
-  const using = async <Result>(url: string, work: (server: Server) => Promise<Result>) => {
+  const withServer = async <Result>(url: string, work: (server: Server) => Promise<Result>) => {
     try {
       const result = await withKey(store, url, copy, work)
       reached.add(url)
@@ -71,7 +71,7 @@ export const newServerList = (store: McpStore, copy: AccountCopy) => {
   const toolsAt = (url: string) => {
     const cached = lists.get(url)
     if (cached && cached.until > Date.now()) return cached.tools
-    const tools = using(url, client.tools).then(tools => {
+    const tools = withServer(url, client.tools).then(tools => {
       // The server has accepted the key, which may have come from another device.
       challenges.delete(url)
       return tools
@@ -85,11 +85,11 @@ export const newServerList = (store: McpStore, copy: AccountCopy) => {
   /** Called when a server announces that its tools have changed. */
   function changed(url: string) {
     lists.delete(url)
-    return Promise.all(state.mcpServers.filter(one => one.url === url && one.status === 'online').map(look))
+    return Promise.all(state.mcpServers.filter(one => one.url === url && one.status === 'online').map(refresh))
   }
 
   /** Updates a server's state and tools, unless these are fresh. The old tools stay usable meanwhile. */
-  const look = async (server: McpServerSummary) => {
+  const refresh = async (server: McpServerSummary) => {
     if (server.status !== 'online') server.status = 'conectando'
     redraw()
     try {
@@ -117,7 +117,7 @@ export const newServerList = (store: McpStore, copy: AccountCopy) => {
       ...org.map(server => summaryOf({ ...server, enabled: true }, true)),
     ].map(server => {
       const existing = previous.get(server.nome)
-      // Keeps the object, since `look` may be changing it right now.
+      // Keeps the object, since `refresh` may be changing it right now.
       return existing?.id === server.id && existing.enabled === server.enabled && existing.org === server.org
         ? existing
         : server
@@ -127,26 +127,26 @@ export const newServerList = (store: McpStore, copy: AccountCopy) => {
     return state.mcpServers
   }
 
-  const lookAtAll = async () => {
+  const refreshAll = async () => {
     const servers = await show()
-    await Promise.all(servers.filter(({ enabled }) => enabled).map(look))
+    await Promise.all(servers.filter(({ enabled }) => enabled).map(refresh))
     return servers
   }
 
   return {
     client,
     challenges,
-    using,
-    look,
+    withServer,
+    refresh,
     show,
     async list(isAsked?: boolean) {
       // Right after the start, the servers that this device knows show before the service responds.
-      if (!state.mcpServers.length) void lookAtAll()
+      if (!state.mcpServers.length) void refreshAll()
       const request = callService(distributedServers, {}, { timeout: SERVICE_TIMEOUT_MS })
       // If the request fails, the last list stays.
       const [answer] = await Promise.all([request.catch(() => null), copy.pull(isAsked)])
       distributed = answer?.servers ?? distributed ?? []
-      return lookAtAll()
+      return refreshAll()
     },
     /** Clears everything cached about a server, after its key has changed. */
     forget(url: string) {

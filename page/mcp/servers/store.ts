@@ -36,7 +36,7 @@ let dataInMemory: { account: string; kept: McpData } | null = null
 
 let storeReady: Promise<unknown> = Promise.resolve()
 
-/** Prepares the storage for an account. Another account's data is replaced, unless there is no service that has a copy of it. */
+/** Prepares the storage for an account. It replaces another account's data if the service has a copy, or else sets it aside. */
 export const openStore = (account: string) => {
   storeReady = withStoreLock(async () => {
     const record = await readRecord()

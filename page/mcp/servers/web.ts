@@ -38,7 +38,7 @@ const remoteUrlIn = (args: string[]) =>
 export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
   const store = storeOf(account)
   const copy = newAccountCopy(store)
-  const { client, challenges, using, look, show, list, forget, end } = newServerList(store, copy)
+  const { client, challenges, withServer, refresh, show, list, forget, end } = newServerList(store, copy)
 
   const serverOrThrow = (nome: string, otherwise = 'servidor "{nome}" não encontrado') => {
     const server = serverNamed(nome)
@@ -86,7 +86,7 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
         added(name, address, descricao, access)(kept)
       }, address)
       const server = serverOrThrow(name)
-      await look(server)
+      await refresh(server)
       return server
     },
 
@@ -94,14 +94,14 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
 
     async toggle(nome, on) {
       if ((await change(switched(nome, on))) === false) throw translatedError('servidor "{nome}" não existe', { nome })
-      if (on) await look(serverOrThrow(nome, 'servidor "{nome}" não existe'))
+      if (on) await refresh(serverOrThrow(nome, 'servidor "{nome}" não existe'))
     },
 
     async call(nome, tool, args, signal) {
       const server = serverOrThrow(nome, 'servidor "{nome}" não é um servidor de nuvem')
       const described = server.tools.find(one => one.nome === tool) ?? { nome: tool, schema: null }
       try {
-        return await using(server.url, one => client.call(one, described, args, signal))
+        return await withServer(server.url, one => client.call(one, described, args, signal))
       } catch (error) {
         signal?.throwIfAborted()
         server.precisaAuth = challenges.has(server.url)
@@ -122,7 +122,7 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
       popup.opener = null
       try {
         if (!challenges.has(url)) {
-          await using(url, client.tools).catch(error => {
+          await withServer(url, client.tools).catch(error => {
             // After any other error, the server may still accept a sign-in.
             if (error instanceof McpFailure && /closed|unreachable/.test(error.reason)) throw error
           })
@@ -137,7 +137,7 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
     async setToken(nome, token) {
       const server = serverOrThrow(nome)
       await change(keyAdded(server.url, parseKey(token)), server.url)
-      await look(server)
+      await refresh(server)
     },
 
     end() {
