@@ -17,7 +17,8 @@ const registerWorker = async () => {
 
 addAccountHooks({ name: 'offline', order: 90, shown: registerWorker })
 
-// Some parts of the program only load when they are used. After an update of the service, it may lack those that aren't stored.
+// Some parts of the program only load when they are used. After an update, the service may no longer have those of the version
+// that this page runs. One that isn't stored on this device is then missing until the page is reloaded.
 addEventListener('vite:preloadError', async () => {
   const response = await fetch('/', { method: 'HEAD', cache: 'no-store' }).catch(() => null)
   if (!response?.ok) return coopToast(t('Esta parte não pôde ser carregada. Verifique sua internet.'))

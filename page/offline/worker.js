@@ -1,13 +1,14 @@
 /*
  * The service worker, with which the program starts without a network. The build puts three constants before this text: VERSION;
- * FILES, the addresses of all files of this version, which change with their content; and SHELL, those that every start needs.
+ * FILES, the addresses of all scripts, styles and fonts of this version, which change with their content; and SHELL, those of
+ * them that every start needs, with the pages.
  */
 const CACHES = 'velmora-parts-'
 const PAGES = { '/': '/', '/index.html': '/', '/preview.html': '/preview.html' }
 /** How long to wait for the service's page before the stored one is shown, in ms. */
 const PATIENCE = 3000
 
-const ours = async () => (await caches.keys()).filter(name => name.startsWith(CACHES))
+const ourCaches = async () => (await caches.keys()).filter(name => name.startsWith(CACHES))
 const pathOf = ({ url }) => new URL(url).pathname
 /** The path of a file without its hash, which is the same in every version. */
 const nameOf = path => path.replace(/-.{8}(?=\.\w+$)/, '')
@@ -15,7 +16,7 @@ const nameOf = path => path.replace(/-.{8}(?=\.\w+$)/, '')
 /** The paths of all stored files, of any version. */
 const keptFiles = async () => {
   const paths = []
-  for (const name of await ours()) paths.push(...(await (await caches.open(name)).keys()).map(pathOf))
+  for (const name of await ourCaches()) paths.push(...(await (await caches.open(name)).keys()).map(pathOf))
   return paths
 }
 
@@ -31,7 +32,7 @@ const install = async () => {
 }
 
 /** Removes older versions. Browsers activate a worker once no page of an older version is open, so nobody needs them. */
-const begin = async () => {
+const removeOldVersions = async () => {
   const old = (await caches.keys()).filter(name => name.startsWith('velmora-') && name !== CACHES + VERSION)
   await Promise.all(old.map(name => caches.delete(name)))
   await clients.claim()
@@ -42,7 +43,7 @@ const answerPage = async (request, path) => {
   const timeout = new Promise(done => setTimeout(done, PATIENCE))
   const response = await Promise.race([fetch(request), timeout]).catch(() => null)
   if (response?.ok) return response
-  for (const name of (await ours()).reverse()) {
+  for (const name of (await ourCaches()).reverse()) {
     const stored = await (await caches.open(name)).match(path)
     if (stored) return stored
   }
@@ -63,7 +64,7 @@ const answerFile = async request => {
 }
 
 /** Stores the files that the page had loaded before this worker started. */
-const keep = async addresses => {
+const storeLoadedFiles = async addresses => {
   const storedFiles = await keptFiles()
   const cache = await caches.open(CACHES + VERSION)
   const files = new Set(addresses.map(url => pathOf({ url })))
@@ -71,8 +72,8 @@ const keep = async addresses => {
 }
 
 addEventListener('install', event => event.waitUntil(install()))
-addEventListener('activate', event => event.waitUntil(begin()))
-addEventListener('message', event => event.waitUntil(keep(event.data)))
+addEventListener('activate', event => event.waitUntil(removeOldVersions()))
+addEventListener('message', event => event.waitUntil(storeLoadedFiles(event.data)))
 addEventListener('fetch', event => {
   const { request } = event
   const { origin, pathname } = new URL(request.url)

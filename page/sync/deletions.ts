@@ -117,7 +117,10 @@ const hasNewContent = async ({ live, at, buried }: Session, thread: Thread) => {
   return !sentTs || messages.some(({ mid, isStreaming }) => !isStreaming && unsent.messages?.includes(mid))
 }
 
-/** Removes threads that another device has deleted. One that holds more here goes on under another `syncId`. */
+/**
+ * Removes threads that another device has deleted, and those from before an erasure of the account's cloud data. A deleted thread
+ * that holds more here goes on under another `syncId`. Threads that the cloud has lost are uploaded again.
+ */
 export const removeDeletedThreads = async (session: Session) => {
   const { deleting, versions, wiped } = session
   const isBuried = ({ syncId }: Thread) => session.buried.has(syncId!)

@@ -11,14 +11,14 @@ import { notStoredError, type Session, tryLater, watchPath } from './session'
 const THREADS_AT_ONCE = 30
 
 /** The threads that the cloud has in another version than this device, the latest first. */
-const missingVersions = ({ versions, ignoredVersions, deleting, writing }: Session) => {
+const missingVersions = ({ versions, ignoredVersions, deleting, uploading }: Session) => {
   const threads = threadsBySyncId()
   const isHere = (version: number, thread?: Thread) => !!thread && (isLocalOnly(thread) || thread.sentTs === version)
   return [...versions]
     .filter(
       ([name, version]) => version > 0 && ignoredVersions.get(name) !== version && !isHere(version, threads.get(name)),
     )
-    .filter(([name]) => !deleting.has(name) && !writing.has(name))
+    .filter(([name]) => !deleting.has(name) && !uploading.has(name))
     .sort(([, a], [, b]) => b - a)
 }
 

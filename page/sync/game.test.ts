@@ -180,7 +180,7 @@ const play = async (seed: number) => {
       browser.slowness = oneOf([1, 1, 1, 40])!
       browser.lateness = oneOf([0, 5, 50, 500])!
     },
-    signOut: window => window.signOut(),
+    signInAgain: window => window.signInAgain(),
     async restart(window) {
       replies.delete(window)
       await window.close()

@@ -15,7 +15,7 @@ export const cloud = {
   port: 0,
   /** How far the service's clock is off, in ms. */
   skew: 0,
-  /** The connections since its start. */
+  /** The connections that were opened since the service's last start. */
   sockets: new Set<Socket>(),
   /** Stops the service as a power failure does, and starts it again: what was not stored by then is lost. */
   restart: async () => {},

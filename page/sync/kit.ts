@@ -128,7 +128,7 @@ export const openWindow = async (browser: Browser, uid: string) => {
   let closed = false
   const clock = { offset: 0, least: 0 }
   const told: string[] = []
-  const ears = { areShut: false }
+  const inbox = { isPaused: false }
   const channels: BroadcastChannel[] = []
   globalThis.BroadcastChannel = class extends BroadcastChannel {
     constructor() {
@@ -144,7 +144,7 @@ export const openWindow = async (browser: Browser, uid: string) => {
         const late = delay(Math.random() * browser.lateness)
         before = before.then(async () => {
           await late
-          while (ears.areShut) await delay(1)
+          while (inbox.isPaused) await delay(1)
           if (!closed) callback(event as MessageEvent)
         })
       }
@@ -177,14 +177,14 @@ export const openWindow = async (browser: Browser, uid: string) => {
   const { state, clearAccountState } = await import('../kernel/state')
   const { services } = await import('../kernel/services')
   const store = await import('../threads/store')
-  const steps = await import('../threads/records')
-  const places = await import('../threads/message-indexes')
+  const records = await import('../threads/records')
+  const indexes = await import('../threads/message-indexes')
   const folders = await import('../threads/folder')
   const { loadData } = await import('../threads/load')
   const threads = await import('../threads/thread')
   const messages = await import('../threads/message')
   const { setThreadKind } = await import('../threads/kind')
-  const { deleteFromCloud: takeFromCloud } = await import('../threads/leftovers')
+  const { deleteFromCloud } = await import('../threads/leftovers')
   await import('./sync')
 
   const signIn = async () => {
@@ -201,15 +201,15 @@ export const openWindow = async (browser: Browser, uid: string) => {
     state,
     sync: services.sync!,
     ...store,
-    ...steps,
-    ...places,
+    ...records,
+    ...indexes,
     ...folders,
     ...threads,
     ...messages,
     setThreadKind,
-    takeFromCloud,
-    /** While `areShut` is set, messages from other windows of this browser have to wait. */
-    ears,
+    deleteFromCloud,
+    /** While it is paused, messages from other windows of this browser have to wait. */
+    inbox,
     online: true,
     goOnline(online: boolean) {
       window.online = online
@@ -217,7 +217,7 @@ export const openWindow = async (browser: Browser, uid: string) => {
       else client.goOffline(db)
     },
     /** Signs out and in again, whatever is running. */
-    signOut() {
+    signInAgain() {
       services.sync!.syncStop()
       clearAccountState()
       return signIn()
@@ -285,7 +285,7 @@ export const addPrompt = (window: TestWindow, thread: Thread, content: string) =
 }
 
 /** Creates a thread with a first message. */
-export const write = async (window: TestWindow) => {
+export const newThread = async (window: TestWindow) => {
   const thread = window.wholeThread({ id: window.newId(), title: 'thread', kind: 'sync' })
   window.addThread(thread)
   await addPrompt(window, thread, 'first')
@@ -294,7 +294,7 @@ export const write = async (window: TestWindow) => {
 
 /** Creates a thread, and waits until all of these windows have it. */
 export const newSyncedThread = async (window: TestWindow, ...others: TestWindow[]) => {
-  const thread = await write(window)
+  const thread = await newThread(window)
   await untilSynced([window, ...others])
   // Lets the work that follows a sync finish.
   await delay(100)
@@ -302,7 +302,7 @@ export const newSyncedThread = async (window: TestWindow, ...others: TestWindow[
 }
 
 export const remove = (window: TestWindow, thread: Thread) =>
-  Promise.all([window.takeFromCloud(thread), window.removeThreadFromDevice(thread)])
+  Promise.all([window.deleteFromCloud(thread), window.removeThreadFromDevice(thread)])
 
 /** Marks a message as being written, as the page does. This mark is never stored. */
 export const markStreaming = (message: ChatMessage) =>

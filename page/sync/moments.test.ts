@@ -58,7 +58,7 @@ test.each(['sync', 'cofre'] as const)(
     // The first window deletes the thread offline and closes. The second one finds the phone's message before it hears of that.
     one.goOnline(false)
     other.goOnline(false)
-    other.ears.areShut = true
+    other.inbox.isPaused = true
     await remove(one, thread)
     await one.close()
     await addPrompt(phone, phone.state.threads[0], 'more')
@@ -66,9 +66,9 @@ test.each(['sync', 'cofre'] as const)(
     const { get } = other.live
     other.live.get = async (...place) => {
       const found = await get(...place)
-      if (kind === 'sync' && !browser.isDatabaseStuck && other.ears.areShut) {
+      if (kind === 'sync' && !browser.isDatabaseStuck && other.inbox.isPaused) {
         browser.isDatabaseStuck = true
-        other.ears.areShut = false
+        other.inbox.isPaused = false
         void delay(30).then(() => (browser.isDatabaseStuck = false))
         await delay(10)
       }
@@ -76,7 +76,7 @@ test.each(['sync', 'cofre'] as const)(
     }
     other.goOnline(true)
     await delay(200)
-    other.ears.areShut = false
+    other.inbox.isPaused = false
     await delay(300)
     await untilSynced([other, phone])
     expect(other.state.threads.map(textsOf)).toEqual([['first', 'more']])
@@ -90,7 +90,7 @@ test('a window that was asleep does not mix up a thread with its former private 
   const [asleep, desk] = [await openWindow(browser, 'asleep'), await openWindow(browser, 'asleep')]
   const phone = await openWindow(newBrowser('phone'), 'asleep')
   const thread = await newSyncedThread(desk, asleep, phone)
-  asleep.ears.areShut = true
+  asleep.inbox.isPaused = true
   asleep.goOnline(false)
   thread.kind = 'cofre'
   await addPrompt(desk, thread, 'private')
@@ -106,7 +106,7 @@ test('a window that was asleep does not mix up a thread with its former private 
   await untilSynced([desk, phone])
   asleep.goOnline(true)
   await delay(200)
-  asleep.ears.areShut = false
+  asleep.inbox.isPaused = false
   await untilSynced([asleep, desk, phone])
   expect(phone.state.threads.map(textsOf)).toEqual([
     ['first', 'more', 'later'],
@@ -185,7 +185,7 @@ test('threads from before there were versions are synced', async () => {
 test('a new thread whose id is taken is stored once, even if it is written twice at the same time', async () => {
   const browser = newBrowser('desk')
   const [one, other] = [await openWindow(browser, 'number'), await openWindow(browser, 'number')]
-  other.ears.areShut = true
+  other.inbox.isPaused = true
   const [first, second] = [one, other].map(window => {
     const thread = window.wholeThread({ id: 1000, title: 'thread', kind: 'cofre' })
     window.addThread(thread)
@@ -195,7 +195,7 @@ test('a new thread whose id is taken is stored once, even if it is written twice
   second.messages.push(other.newMessage({ role: 'user', content: 'second', ts: Date.now() }))
   await Promise.all([other.storeThreads([second]), other.storeThreads([second])])
   await delay(50)
-  other.ears.areShut = false
+  other.inbox.isPaused = false
   await delay(50)
   const again = await openWindow(browser, 'number')
   for (const window of [one, other, again]) {
@@ -227,12 +227,12 @@ test('a thread stays deleted if another window has only changed its tags', async
   const browser = newBrowser('desk')
   const [one, other] = [await openWindow(browser, 'unheard'), await openWindow(browser, 'unheard')]
   await newSyncedThread(one, other)
-  one.ears.areShut = true
+  one.inbox.isPaused = true
   const [thread] = other.state.threads
   thread.tags = ['viagem']
   await other.saveThread(thread)
   await remove(one, one.state.threads[0])
-  one.ears.areShut = false
+  one.inbox.isPaused = false
   await untilSynced([one, other])
   expect(one.state.threads).toEqual([])
   await one.close()
@@ -248,11 +248,11 @@ test('a thread stays deleted if another window is just uploading a prompt that i
   one.live.update = async (...what) => {
     one.live.update = update
     await vi.waitFor(() => expect(textsOf(other.state.threads[0])).toContain('more'))
-    one.ears.areShut = true
+    one.inbox.isPaused = true
     await remove(other, other.state.threads[0])
     await update(...what)
     setTimeout(() => {
-      one.ears.areShut = false
+      one.inbox.isPaused = false
     }, 100)
   }
   const reply = markStreaming(one.newMessage({ role: 'ai', content: 'half', ts: Date.now() }))
@@ -289,7 +289,7 @@ test('a window that learns late of a new `syncId` does not duplicate the thread'
   const [desk, late] = [await openWindow(browser, 'name'), await openWindow(browser, 'name')]
   const phone = await openWindow(newBrowser('phone'), 'name')
   const thread = await newSyncedThread(desk, late, phone)
-  late.ears.areShut = true
+  late.inbox.isPaused = true
   thread.kind = 'cofre'
   await addPrompt(desk, thread, 'private')
   await addPrompt(phone, phone.state.threads[0], 'more')
@@ -312,7 +312,7 @@ test('a new version of a thread is merged even if another window has stored an e
   const browser = newBrowser('desk')
   const [desk, late] = [await openWindow(browser, 'fields'), await openWindow(browser, 'fields')]
   const phone = await openWindow(newBrowser('phone'), 'fields')
-  late.ears.areShut = true
+  late.inbox.isPaused = true
   late.goOnline(false)
   await newSyncedThread(phone, desk)
   desk.goOnline(false)
@@ -325,7 +325,7 @@ test('a new version of a thread is merged even if another window has stored an e
   await delay(100)
   late.goOnline(true)
   await untilSynced([late, phone])
-  late.ears.areShut = false
+  late.inbox.isPaused = false
   desk.goOnline(true)
   await untilSynced([desk, late, phone])
   expect(desk.state.threads[0].folder).toBe('other')
@@ -338,7 +338,7 @@ test('a thread that was deleted in one window and made private in another still 
   const phone = await openWindow(newBrowser('phone'), 'both')
   const thread = await newSyncedThread(desk, other, phone)
   for (const window of [desk, other]) window.goOnline(false)
-  other.ears.areShut = true
+  other.inbox.isPaused = true
   await remove(desk, thread)
   await addPrompt(phone, phone.state.threads[0], 'more')
   await untilSynced([phone])
@@ -438,7 +438,7 @@ test('an answer that ends after signing out and in again is shown in full', asyn
   const reply = markStreaming(desk.newMessage({ role: 'ai', content: 'half', ts: Date.now() }))
   thread.messages.push(reply)
   await desk.storeThread(thread)
-  await desk.signOut()
+  await desk.signInAgain()
   await untilSynced([desk])
   expect(desk.state.threads.map(textsOf)).toEqual([['first', 'half']])
   delete reply.isStreaming
@@ -454,9 +454,9 @@ test('signing out and in again while threads are being loaded loses nothing', as
   await newSyncedThread(desk)
   await newFolder(desk, 'f_1')
   desk.browser.slowness = 50
-  const first = desk.signOut()
+  const first = desk.signInAgain()
   await vi.waitUntil(() => desk.state.folders.length, { interval: 1 })
-  await desk.signOut()
+  await desk.signInAgain()
   expect(desk.state.folders.map(({ id }) => id)).toContain('f_1')
   expect(desk.state.threads.map(textsOf)).toEqual([['first']])
   await first
@@ -535,12 +535,12 @@ test.each(['renamed', 'made private'])(
 )
 
 test('uploading a thread while it is being saved does not undo the changes of others', async () => {
-  const followers: (() => void)[] = []
-  const addEventListener = (_: string, follow: () => void) => followers.push(follow)
+  const listeners: (() => void)[] = []
+  const addEventListener = (_: string, listener: () => void) => listeners.push(listener)
   vi.stubGlobal('document', { ...document, addEventListener })
   const browser = newBrowser('desk')
   const desk = await openWindow(browser, 'saved')
-  const hidden = [...followers]
+  const deskListeners = [...listeners]
   const phone = await openWindow(newBrowser('phone'), 'saved')
   const thread = await newSyncedThread(desk, phone)
   browser.isDatabaseStuck = true
@@ -551,7 +551,8 @@ test('uploading a thread while it is being saved does not undo the changes of ot
   thread.desc = 'desk'
   void desk.saveThread(thread)
   desk.sync.sendSoon()
-  for (const follow of hidden) follow()
+  // As when the page is hidden, which uploads at once.
+  for (const listener of deskListeners) listener()
   await delay(200)
   browser.isDatabaseStuck = false
   await untilSynced([desk, phone])
@@ -598,8 +599,8 @@ test('a thread that another window has uploaded is not duplicated while it is be
   const thread = one.wholeThread({ id: one.newId(), title: 'thread', kind: 'sync' })
   one.addThread(thread)
   await addPrompt(one, thread, 'first')
-  await other.signOut()
-  other.ears.areShut = true
+  await other.signInAgain()
+  other.inbox.isPaused = true
   const [copy] = other.state.threads
   one.goOnline(true)
   await untilSynced([one])
@@ -608,7 +609,7 @@ test('a thread that another window has uploaded is not duplicated while it is be
   other.goOnline(true)
   await delay(300)
   expect(other.state.threads).toHaveLength(1)
-  other.ears.areShut = false
+  other.inbox.isPaused = false
   await other.saveThread(copy)
   await untilSynced([one, other])
   expect(thread.title).toBe('typed')
@@ -683,12 +684,12 @@ test('a thread stays here until its kind is chosen, and making it private delete
   const sentTs = Date.now()
   const old = { title: 'old', sentTs, updatedTs: sentTs, attachments }
   // Neither window hears which id the other one gives the thread.
-  for (const { ears } of [desk, other]) ears.areShut = true
+  for (const { inbox } of [desk, other]) inbox.isPaused = true
   await cloud.live.update({ 'users/unchosen/threads/vx_old': old, 'users/unchosen/versions/vx_old': sentTs })
   const named = ({ state }: TestWindow) => state.threads.find(({ title }) => title === 'old')
   await vi.waitFor(() => expect(windows.every(named)).toBe(true))
   expect(named(other)!.id).toBe(named(desk)!.id)
-  for (const { ears } of [desk, other]) ears.areShut = false
+  for (const { inbox } of [desk, other]) inbox.isPaused = false
   desk.setThreadKind(named(desk)!, 'cofre')
   await vi.waitFor(async () => expect(await inCloud()).not.toContain('segredo'))
   await untilSynced(windows)
@@ -761,7 +762,7 @@ test('a thread that comes back after a deletion has its files, even if the windo
 })
 
 test.each(['offline', 'signed out', 'away for long'])(
-  'the files of a deleted thread are kept until no device can still write there: %s',
+  'the files of a deleted thread are kept until no other device can still write in it: %s',
   async where => {
     const [account, browser] = [`follows-${where}`, newBrowser('desk')]
     const [desk, phone] = [await openWindow(browser, account), await openWindow(newBrowser('phone'), account)]

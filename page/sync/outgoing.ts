@@ -14,7 +14,7 @@ import { notStoredError, type Session } from './session'
 export const isSyncable = (thread: Thread) =>
   !isVault(thread) &&
   !needsKind(thread) &&
-  // A guest's copy of a room's thread is uploaded by the save that ends the session.
+  // A guest's copy of a room's thread is uploaded when the guest leaves the room, by the save that follows.
   !(thread.coopGuest && services.coop?.coopIsActive(thread))
 
 const syncIdFrom = (uid: string, time: number, suffix: string) =>
@@ -83,7 +83,7 @@ const noteAttempt = (thread: Thread, sent: Thread) => {
 
 /** Uploads a thread, merged with what others have changed in the cloud's copy. */
 export const sendThread = async (session: Session, thread: Thread): Promise<void> => {
-  const { live, at, versions, writing } = session
+  const { live, at, versions, uploading } = session
   const syncId = thread.syncId && !thread.unsent?.apart ? thread.syncId : await assignSyncId(session, thread)
   let version = versions.get(syncId) ?? 0
   const isBehind = version > 0 && version !== thread.sentTs
@@ -110,7 +110,7 @@ export const sendThread = async (session: Session, thread: Thread): Promise<void
   const upload = { ...toCloud(fields), sentTs, fromTs: version || null }
   if (isTooBig(upload)) throw Object.assign(new Error('The thread is too big for one write'), { code: 'TOO_BIG' })
   noteAttempt(thread, merged)
-  writing.add(syncId)
+  uploading.add(syncId)
   try {
     await live.update(at(), { [`threads/${syncId}`]: upload, [`versions/${syncId}`]: sentTs })
     if (!session.ended) await mergeCloudThreads(session, [[syncId, upload]])
@@ -120,9 +120,9 @@ export const sendThread = async (session: Session, thread: Thread): Promise<void
     // The account was erased.
     if (mine.updatedTs <= session.wiped) return
     if (current === version) throw error
-    // Another device was faster. The end of this round merges its version, and the next round uploads the result.
+    // Another device or window was faster. The end of this round merges its version, and the next round uploads the result.
     services.sync?.sendSoon()
   } finally {
-    writing.delete(syncId)
+    uploading.delete(syncId)
   }
 }

@@ -55,9 +55,9 @@ export const reportDeletions = (session: Session, progress: number | null = dele
 /** Devices that were away for longer aren't waited for, in ms. */
 const MAX_ABSENCE_MS = 30 * 24 * 3_600_000
 
-/** Whether all other devices have carried out the deletions that this one knows. Otherwise `deleteLeftovers` runs later. */
+/** Whether all other devices have carried out the deletions known here. If not, `deleteLeftovers` runs once they have. */
 export const isDeletedEverywhere = (session: Session): boolean => {
-  const { live, at, onEnd, interrupted } = session
+  const { live, at, onEnd, onListenerError } = session
   if (session.lowestFollowed === undefined) {
     session.lowestFollowed = -1
     const updateLowest = (found: DataSnapshot) => {
@@ -68,7 +68,7 @@ export const isDeletedEverywhere = (session: Session): boolean => {
       session.lowestFollowed = Math.min(...others.map(([, { followed = Number.POSITIVE_INFINITY }]) => followed))
       if (isDeletedEverywhere(session)) void deleteLeftovers()
     }
-    onEnd.push(live.onValue(at('devices'), updateLowest, interrupted))
+    onEnd.push(live.onValue(at('devices'), updateLowest, onListenerError))
   }
   return session.lowestFollowed >= deletionProgress(session)
 }

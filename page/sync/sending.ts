@@ -24,7 +24,10 @@ const failureOf = (thread: Thread) => {
   return failure?.at === thread.updatedTs ? failure : undefined
 }
 
-/** Messages that are still being written. With them alone, a thread isn't uploaded, or it would be at each step of an answer. */
+/**
+ * Messages that are still being written. A thread in which nothing else is new isn't uploaded, or each step of an answer would
+ * send all of it again.
+ */
 const unfinishedMessages = ({ messages }: Thread) => messages.filter(({ isStreaming }) => isStreaming)
 
 /** All messages since the prompt that is being answered, such as tool cards and the unfinished answer. */
@@ -58,9 +61,9 @@ const isDue = (thread: Thread) =>
   now() > (thread.sentTs ?? 0) + UPLOAD_STEPS_EVERY_MS || isUnsent(thread, messagesSincePrompt)
 
 /** The threads with changes that the cloud lacks, whichever window made them. */
-const unsentThreads = ({ writing }: Session) =>
+const unsentThreads = ({ uploading }: Session) =>
   state.threads.filter(
-    thread => isUnsent(thread) && !writing.has(thread.syncId!) && !failureOf(thread)?.isTooBig && isSyncable(thread),
+    thread => isUnsent(thread) && !uploading.has(thread.syncId!) && !failureOf(thread)?.isTooBig && isSyncable(thread),
   )
 
 /** The messages that other windows were writing at the last check, by `mid`. */

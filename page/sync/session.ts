@@ -42,7 +42,7 @@ export interface Session {
   /** Versions in the cloud that this device doesn't download, such as those of unused threads. */
   ignoredVersions: Map<string, number>
   /** The `syncId`s of threads that are being uploaded. `versions` has their new version before the cloud has accepted it. */
-  writing: Set<string>
+  uploading: Set<string>
   /** The cloud has changed since the last search for missing threads. */
   hasCloudChanged?: boolean
   /** When threads were deleted for good, by `syncId`. Such a `syncId` is never used again. */
@@ -63,7 +63,7 @@ export interface Session {
   /** Failed work that will be tried again. */
   retrying: Set<(session: Session) => Promise<void>>
   /** To be called when a listener of the live database has failed, since it doesn't recover by itself. */
-  interrupted(error: Error): void
+  onListenerError(error: Error): void
   onOnline: (() => void)[]
   onEnd: (() => void)[]
 }
@@ -75,7 +75,7 @@ clock.offset = Number(readLocal(CLOCK_OFFSET_KEY)) || 0
 export const openSession = (
   { live, db }: FirebaseClient,
   uid: string,
-  interrupted: Session['interrupted'],
+  onListenerError: Session['onListenerError'],
 ): Session => {
   const session: Session = {
     uid,
@@ -88,12 +88,12 @@ export const openSession = (
     versions: new Map(),
     mayCloudLackThreads: true,
     ignoredVersions: new Map(),
-    writing: new Set(),
+    uploading: new Set(),
     buried: new Map(),
     folders: { present: new Map(), buried: new Set() },
     deleting: new Map(),
     retrying: new Set(),
-    interrupted,
+    onListenerError,
     onOnline: [],
     onEnd: [],
   }
@@ -143,7 +143,7 @@ export const tryLater = (session: Session, work: (session: Session) => Promise<v
  */
 export const watchPath = <Found>(session: Session, path: string, callback: (found: Found | null) => unknown) =>
   new Promise<void>((done, fail) => {
-    const { live, at, onEnd, interrupted, ended } = session
+    const { live, at, onEnd, onListenerError, ended } = session
     const handle = async (found: DataSnapshot) => {
       if (session.ended) return
       await callback(found.val())
@@ -151,7 +151,7 @@ export const watchPath = <Found>(session: Session, path: string, callback: (foun
     }
     const onError = (error: Error) => {
       fail(error)
-      interrupted(error)
+      onListenerError(error)
     }
     // If `callback` fails, as on a full device, the sync starts again later and calls it anew.
     if (!ended) onEnd.push(live.onValue(at(path), found => void handle(found).catch(onError), onError))

@@ -7,12 +7,12 @@ import {
   markStreaming,
   newBrowser,
   newSyncedThread,
+  newThread,
   openWindow,
   prepare,
   remove,
   textsOf,
   untilSynced,
-  write,
 } from './kit'
 import { cloud } from './kit-cloud'
 
@@ -70,7 +70,7 @@ test('a new device gets the newest threads first, and each change sends one thre
 /** THREADS=5000 measures with more. */
 const MANY = Number(process.env.THREADS ?? 1000)
 
-test(`with ${MANY} threads a start with nothing new reads their versions, and an edit sends one thread`, async () => {
+test(`with ${MANY} threads a start with nothing new reads only their versions, and an edit sends one thread`, async () => {
   const record = (n: number) => ({
     title: `${n}`,
     kind: 'sync',
@@ -221,7 +221,7 @@ test('ratings stay in place while a reply is regenerated, and a device that has 
 
 test('a device with a full disk gets everything once there is room', async () => {
   const desk = await openWindow(newBrowser('desk'), 'room')
-  await Promise.all(Array.from({ length: 35 }, () => write(desk)))
+  await Promise.all(Array.from({ length: 35 }, () => newThread(desk)))
   await untilSynced([desk])
   const browser = newBrowser('phone')
   browser.full = true

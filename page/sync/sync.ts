@@ -126,7 +126,7 @@ const sync = {
   threadSyncAvailable: () => !!session && !state.currentUser?.guest && navigator.onLine !== false,
   /** Whether threads are still being downloaded, so that a missing one may yet come. */
   isArriving: () => !!session?.online && (!session.hasPulled || !!session.fetching),
-  arrivalOf: (thread: Thread) => uploadStateOf(session, thread),
+  uploadStateOf: (thread: Thread) => uploadStateOf(session, thread),
   /** To be called after a change, which is sent a moment later, together with others. */
   sendSoon,
   /** Sends all waiting changes if the cloud can be reached; never rejects. */

@@ -10,7 +10,7 @@ test.each([
   ['texto', 'veja as redes sociais', 'texto', [], ['texto', 'marketing']],
   ['texto', 'sql', '', ['1', '2', '3', '4', '5'], ['1', '2', '3', '4', '5', 'texto']],
   ['texto', 'sql', '', ['1', '2', '3', '4', '5', '6'], ['1', '2', '3', '4', '5', '6']],
-] as const)('in mode %s "%s" and "%s" add to %j', (mode, asked, answered, before, after) => {
+] as const)('in mode %s, "%s" and "%s" turn the tags %j into %j', (mode, asked, answered, before, after) => {
   const thread = wholeThread({ tags: [...before] })
   autoTagThread(thread, asked, answered, mode)
   expect(thread.tags).toEqual(after)

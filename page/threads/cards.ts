@@ -2,7 +2,7 @@ import { t } from '../kernel/language'
 import { accountState, state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import { threadCode } from './code'
-import { ready } from './device'
+import { areThreadsLoaded } from './device'
 import { type LogEntry, type Thread, threadById, threadDateMs } from './thread'
 
 /** The fields that a card copies from its thread. */
@@ -73,7 +73,7 @@ export const restoreCards = async (): Promise<boolean> => {
   const key = keyOf()
   try {
     const cards = JSON.parse((await storage.get(key))?.value ?? '[]')
-    if (key === keyOf() && !ready()) state.cards = cards
+    if (key === keyOf() && !areThreadsLoaded()) state.cards = cards
   } catch (error) {
     // The lists fill up once the threads are loaded.
     console.warn('[Velmora] Cartões ilegíveis:', error)
@@ -89,7 +89,7 @@ let storedCards = ''
 const storeCards = () => {
   clearTimeout(timer)
   timer = undefined
-  if (!ready() || state.isDeviceFull) return
+  if (!areThreadsLoaded() || state.isDeviceFull) return
   const text = JSON.stringify(state.threads.map(cardOf))
   if (text === storedCards) return
   storedCards = text

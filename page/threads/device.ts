@@ -12,7 +12,7 @@ declare module '../kernel/state' {
 }
 accountState(() => ({ loadedFor: null }))
 
-/** The key, or the beginning of the keys, under which this device stores such data of the signed-in account. */
+/** The key of one kind of the signed-in account's data on this device. If there are many records, their keys begin with it. */
 export const storageKey = (
   base: 'pendrel-threads' | 'pendrel-remains' | 'pendrel-settings' | 'pendrel-folders' | 'pendrel-code',
 ) => `${base}:${state.currentUser?.userId ?? ''}`
@@ -67,13 +67,13 @@ export const write = async (keys: string[], change: Parameters<typeof storage.ch
 }
 
 /** Whether all threads of the signed-in account are loaded. */
-export const ready = () => state.currentUser != null && state.loadedFor === state.currentUser.userId
+export const areThreadsLoaded = () => state.currentUser != null && state.loadedFor === state.currentUser.userId
 
 export const parseRecord = <T>(key: string, value: string): T | undefined => {
   try {
     return JSON.parse(value)
   } catch (error) {
-    // The record stays as it is. Its key is never used again, so nothing overwrites it.
+    // The damaged record isn't deleted. It stays until its key is written again, for example with the thread's copy in the cloud.
     console.error('[Velmora] Registro ilegível, deixado como está:', key, error)
   }
 }

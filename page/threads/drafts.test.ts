@@ -45,7 +45,7 @@ test('an older version in another window can read and change the text of a draft
   vi.unstubAllGlobals()
 })
 
-test('drafts that do not fit into local storage last until the page closes', () => {
+test('drafts are kept even if local storage has no room for them', () => {
   vi.stubGlobal('localStorage', {
     getItem: () => null,
     setItem: () => {

@@ -4,7 +4,7 @@ import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { restoreCards, storeCardsNow, storeCardsWhenIdle } from './cards'
-import { onWritten, ready } from './device'
+import { areThreadsLoaded, onWritten } from './device'
 import { DRAFTS_KEY, refreshedPromptText, restoreDrafts } from './drafts'
 import { loadData, loadFoldersAndSettings, unreadableText, withSharedRun } from './load'
 import { deactivateThread, resumeOpenChat, saveDraft } from './open'
@@ -19,7 +19,7 @@ const load = withSharedRun(async () => {
   const user = state.currentUser
   // Without its draft, a thread may seem unused, and would be removed.
   await restoreDrafts()
-  while (!ready() && !(await loadData()) && !hasSkippedLoading) {
+  while (!areThreadsLoaded() && !(await loadData()) && !hasSkippedLoading) {
     if (state.currentUser !== user) return
     const again = await askConfirmation(unreadableText(), t('Tentar novamente'))
     // Signing out closes the dialog.
@@ -28,7 +28,7 @@ const load = withSharedRun(async () => {
   }
   state.cards = []
   storeCardsWhenIdle()
-  if (ready()) void recoverUnsavedThreads()
+  if (areThreadsLoaded()) void recoverUnsavedThreads()
 })
 
 /** Shows the cards at once, while the threads are being loaded. */
@@ -73,12 +73,12 @@ onWritten(() => {
   void navigator.storage?.persist()
 })
 
-const keepAll = () => {
+const storeDraftAndCards = () => {
   saveDraft()
   storeCardsNow()
 }
-addEventListener('pagehide', keepAll)
+addEventListener('pagehide', storeDraftAndCards)
 addEventListener('pagehide', storeUnsavedThreads)
-addEventListener('visibilitychange', () => document.hidden && keepAll())
+addEventListener('visibilitychange', () => document.hidden && storeDraftAndCards())
 // A title or description is saved when its field loses focus, which a closing page doesn't cause in time.
 addEventListener('beforeunload', () => (document.activeElement as HTMLElement | null)?.blur())

@@ -76,7 +76,7 @@ const isUnknownToModels = ({ messages }: Thread) => !messages.some(({ role, anal
  * doesn't flicker. The label changes when something can't be sent.
  */
 export const syncBadge = (one: ListedThread): { picture: IconName; words: string; about: string } => {
-  const uploadState = isLoaded(one) && services.sync?.arrivalOf(one)
+  const uploadState = isLoaded(one) && services.sync?.uploadStateOf(one)
   if (uploadState === 'waiting') {
     const about = t('O que há de novo ainda está só neste aparelho')
     return { picture: 'cloud-off', words: t('Não sincronizada'), about }

@@ -3,7 +3,7 @@ import { withLock } from '../kernel/lock'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
-import { ready, storageKey } from './device'
+import { areThreadsLoaded, storageKey } from './device'
 import { fileKeysOf } from './files'
 import { isVault, type Thread, threadById } from './thread'
 
@@ -83,7 +83,7 @@ const fateOf = ({ id, syncId }: Leftovers) => {
 }
 
 const clearAll = async () => {
-  if (!ready()) return
+  if (!areThreadsLoaded()) return
   const notes = (await storage.all(prefix())).map(({ key, value }) => {
     const one: Leftovers = JSON.parse(value)
     return { key, value, one, fate: fateOf(one) }

@@ -4,7 +4,7 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import { coopToast } from '../kernel/toast'
-import { parseRecord, ready, reportWriteFailure, storageKey } from './device'
+import { areThreadsLoaded, parseRecord, reportWriteFailure, storageKey } from './device'
 import { showFolders } from './folder'
 import { readStoredThread, type StoredThread, stepsKey } from './records'
 import { loadMissedChanges, threadFromDevice } from './store'
@@ -95,17 +95,17 @@ export const unreadableText = () =>
     'Não foi possível ler seus dados neste aparelho. Nada foi apagado.\n\nFeche outras janelas do Velmora e tente de novo.',
   )
 
-/** Resolves once all threads are loaded. Await it before work that needs all of them. */
-export const loadAllThreads = async () => ready() || loadData()
+/** Await it before work that needs all threads. Resolves to whether they are loaded: false if the device can't be read. */
+export const loadAllThreads = async () => areThreadsLoaded() || loadData()
 
 /** Loads a single thread while the others are still being loaded. */
 export const loadThread = async (id: number): Promise<Thread | undefined> => {
-  if (threadById(id) || ready()) return threadById(id)
+  if (threadById(id) || areThreadsLoaded()) return threadById(id)
   const account = state.currentUser?.userId
   const key = `${storageKey('pendrel-threads')}/${id}`
   // If this fails, the thread comes with the others, or the person is asked to try again.
   const [value, steps] = await readStoredThread(key).catch((): StoredThread => [])
-  if (state.currentUser?.userId !== account || !value || ready()) return threadById(id)
+  if (state.currentUser?.userId !== account || !value || areThreadsLoaded()) return threadById(id)
   const thread = threadFromDevice(key, value, steps)
   if (thread && !state.threads.includes(thread)) state.threads.push(thread)
   return thread

@@ -14,19 +14,19 @@ vi.stubGlobal('navigator', {
     },
   },
 })
-const { isWrittenElsewhere, watchLock: watch } = await import('./message-locks')
+const { isWrittenElsewhere, watchLock } = await import('./message-locks')
 
 test('an interrupted message counts as written by another window only while that window holds its lock', async () => {
   vi.useFakeTimers()
   const failed = { mid: 'a' } as ChatMessage
-  void watch(failed)
+  void watchLock(failed)
   await vi.advanceTimersByTimeAsync(300)
   expect(isWrittenElsewhere(failed)).toBe(false)
 
   const written = { mid: 'b' } as ChatMessage
   let end = () => {}
   held.set('velmora-message-b', new Promise(done => (end = done)))
-  void watch(written)
+  void watchLock(written)
   await vi.advanceTimersByTimeAsync(300)
   expect(isWrittenElsewhere(written)).toBe(true)
   end()

@@ -37,7 +37,7 @@ export interface ChatMessage {
   isHtml?: boolean
   /** Creation time in ms. Without it, the bubble shows no time. */
   ts?: number
-  /** Time of the last change after that, by the service's clock. Of two copies, the later one counts. */
+  /** Time of the last change since the creation, by the service's clock. Of two copies, the later one counts. */
   changedTs?: number
   /** Hidden by the person: shown as a stub, and never sent to a model. */
   inactive?: boolean
@@ -76,7 +76,7 @@ export interface ChatMessage {
   taskCard?: boolean
   estrutura?: unknown
   estruturaKey?: string
-  /** Code of the room whose people have this message. Without it, only the thread's owner has it. */
+  /** Code of the room whose people have this message. Absent if nobody else has the message, and always in older threads. */
   coopRoom?: string
   coopAuthor?: string
   coopName?: string

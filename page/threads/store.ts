@@ -5,7 +5,7 @@ import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { changedFields, noteChanges, stampChanges } from './changes'
-import { muteWriteNotice, onOtherWindowWrite, parseRecord, ready, storageKey, write } from './device'
+import { areThreadsLoaded, muteWriteNotice, onOtherWindowWrite, parseRecord, storageKey, write } from './device'
 import { showFolders } from './folder'
 import { deleteLeftovers, noteLeftovers } from './leftovers'
 import { mergeThreads, overwriteThread } from './merge'
@@ -285,7 +285,7 @@ export const storeMessages = (thread: Thread, messages: ChatMessage[]) => storeC
 /** Syncs only after the write, which notes what the cloud lacks. */
 const storeAndSend = async (thread: Thread) => {
   const stored = await storeThread(thread)
-  if (ready()) services.sync?.sendSoon()
+  if (areThreadsLoaded()) services.sync?.sendSoon()
   return stored
 }
 
@@ -367,13 +367,13 @@ export const loadMissedChanges = () => {
 const loadChangedRecords = async ({ keys }: { keys: string[] }) => {
   const prefix = `${storageKey('pendrel-threads')}/`
   for (const key of keys) {
-    if (!ready()) {
+    if (!areThreadsLoaded()) {
       missedKeys.add(key)
       continue
     }
     if (keysBeingRemoved.has(key) || !(key.startsWith(prefix) || key === storageKey('pendrel-folders'))) continue
     const stored = await readStoredThread(key).catch(() => null)
-    if (!ready()) return
+    if (!areThreadsLoaded()) return
     // A record that can't be read isn't deleted. The thread's next write merges it.
     if (!stored) continue
     const [value, steps] = stored

@@ -3,7 +3,7 @@ import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import { stampChanges } from './changes'
-import { parseRecord, ready, storageKey } from './device'
+import { areThreadsLoaded, parseRecord, storageKey } from './device'
 import { mergeThreads, overwriteThread } from './merge'
 import { storedForm } from './message'
 import { readStoredThread } from './records'
@@ -58,7 +58,7 @@ const recover = async ({ isNew, ...fields }: UnsavedThread) => {
 
 const recoverAll = async () => {
   for (const { key, value } of await storage.all(prefix())) {
-    if (!ready() || !key.startsWith(prefix())) return
+    if (!areThreadsLoaded() || !key.startsWith(prefix())) return
     const unsaved = parseRecord<UnsavedThread>(key, value)
     if (unsaved && (await recover(unsaved)) === false) continue
     await storage.delete(key)
@@ -73,5 +73,5 @@ export const recoverUnsavedThreads = () =>
   })
 
 globalThis.addEventListener?.('storage', ({ key, newValue }) => {
-  if (newValue && key?.startsWith(PREFIX) && ready()) void recoverUnsavedThreads()
+  if (newValue && key?.startsWith(PREFIX) && areThreadsLoaded()) void recoverUnsavedThreads()
 })
