@@ -86,6 +86,7 @@ test('finds the answer in a stream with other messages, however it is split', as
         'data: no JSON',
         'data: {"method":"notifications/progress"}',
         `data: {"method":"ping","id":${id}}`,
+        '{"log":"no field of an event"}',
         `data: ${JSON.stringify({ id, result: { content } })}`,
         '',
       ]

@@ -65,7 +65,8 @@ export async function* messagesIn(stream: Response, resume?: Resume): AsyncGener
     const text = line.slice(colon + 1).trim()
     if (field === 'id') lastEvent = text
     if (field === 'retry') retry = Math.max(100, Number(text) || 0)
-    yield* records.add(`${line}\n`)
+    // Other lines, such as a server's log, belong to no message, even if they look like JSON.
+    if (field === 'data' || !line.trim()) yield* records.add(`${line}\n`)
   }
   if (lastEvent && resume) yield* messagesIn(await resume(lastEvent, retry), resume)
 }
