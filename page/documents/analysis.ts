@@ -58,7 +58,7 @@ const noTextMessage = ({ name, extractError }: ThreadAttachment) =>
     ...(extractError ? [' ', { text: extractError }] : []),
   )
 
-/** Has the model analyse one file. Resolves to its message, or to null if there is no complete one. */
+/** Has the model analyse one file. Resolves to the message with the analysis, or to null if there is no complete one. */
 const analyseOne = async (turn: Turn, file: ThreadAttachment, text: string | null): Promise<ChatMessage | null> => {
   const { thread, request } = turn
   const { name } = file

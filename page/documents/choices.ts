@@ -59,7 +59,7 @@ const openWith = (thread: Thread, files: File[]) => {
   stage(thread, addFiles(thread, files))
 }
 
-/** Asks which thread the files are for, if none is open. */
+/** Asks which thread the files are for. */
 export const chooseThread = (files: File[]) => {
   if (!files.length) return
   const createThread = () => {

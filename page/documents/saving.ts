@@ -16,7 +16,7 @@ const ENDINGS: Record<string, string> = {
   'text/html': 'html',
 }
 
-/** Saves what a model has made as a file of the thread, under a name that the person gives. Resolves to false if they cancel. */
+/** Saves what a model has made as a file of the thread, under a name that the person gives. Resolves to whether it is saved. */
 export const saveToFiles = async (thread: Thread, blob: Blob): Promise<boolean> => {
   const type = blob.type.split(';')[0]
   const isText = type === 'text/html' || type === 'image/svg+xml'

@@ -7,7 +7,10 @@ import { fileTile } from './prompt-files'
 
 const shown = new WeakMap<Element, string>()
 
-/** Shows a picture from this device's file store. If the bytes are on another device, only the name is shown. */
+/**
+ * Shows a picture from this device's file store. If its bytes are missing here, the element around it gets the class `gone`,
+ * whose styles show something else in its place.
+ */
 export const showStoredPicture = (key: string) =>
   ref(element => {
     if (!element || shown.get(element) === key) return

@@ -6,6 +6,7 @@ import { wholeThread } from '../threads/thread'
 import { addRecord } from './files'
 import { joinFiles, stage, stagedFiles } from './staged'
 
+// Node has no animation frames, which only a visible page needs.
 Object.assign(globalThis, { document: { hidden: true } })
 
 const threadWith = (id: number, files: { name: string; content?: string; extractError?: string }[]) => {

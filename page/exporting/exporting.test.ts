@@ -8,18 +8,18 @@ const F = '```'
 const row = (content: string, fields = {}) => conversationRow(newMessage({ role: 'ai', content, ...fields }))
 
 test.each<[string, string, object, RegExp | '']>([
-  ['a block that has its end, in any letter case', '[[resumo]]Fim[[/RESUMO]]', {}, /class="resumo-block"/],
-  ['options without boxes', '[[OPCOES]]\n- **A**\n2) B\n[[/OPCOES]]', {}, /vx-opcoes.*<li><b>A<\/b><\/li><li>B<\/li>/],
-  ['a marker without an end', 'Oi [[RESUMO]] só', {}, /\[\[RESUMO\]\] só/],
-  ['steps that nobody can tick', '- [ ] Um\n1) [X] Dois', {}, /<li>☐ Um<\/li>.*<li>☑ Dois<\/li>/],
-  ['a list of steps in code', `${F}md\n- [ ] Um\n${F}`, {}, /<pre class="code-block">- ☐ Um<\/pre>/],
-  ['nothing at all', ' ', {}, ''],
-  ['a sentence about nothing', '', { resumo: 'Fiz' }, /resumo-block/],
-  ['who wrote it', 'Oi', { role: 'user' }, /vx-msg user.*Você/],
-  ['a guest of a room', 'Oi', { role: 'user', coopName: '<i>Bia' }, /&lt;i&gt;Bia/],
-  ['a hidden one', 'Oi', { inactive: true }, /vx-msg ai inactive/],
-  ['an address that is none', 'Oi', { sources: [{ title: 'X', url: 'javascript:alert(1)' }] }, /<li>X<\/li>/],
-  ['markup', '<img src=x onerror=alert(1)>', {}, /&lt;img/],
+  ['a summary in any letter case is a block', '[[resumo]]Fim[[/RESUMO]]', {}, /class="resumo-block"/],
+  ['options are a list', '[[OPCOES]]\n- **A**\n2) B\n[[/OPCOES]]', {}, /vx-opcoes.*<li><b>A<\/b><\/li><li>B<\/li>/],
+  ['a marker without an end stays in the text', 'Oi [[RESUMO]] só', {}, /\[\[RESUMO\]\] só/],
+  ['steps show whether they are done', '- [ ] Um\n1) [X] Dois', {}, /<li>☐ Um<\/li>.*<li>☑ Dois<\/li>/],
+  ['steps in code show whether they are done', `${F}md\n- [ ] Um\n${F}`, {}, /<pre class="code-block">- ☐ Um<\/pre>/],
+  ['an empty message is left out', ' ', {}, ''],
+  ['a message without text still shows its summary', '', { resumo: 'Fiz' }, /resumo-block/],
+  ['a prompt shows who wrote it', 'Oi', { role: 'user' }, /vx-msg user.*Você/],
+  ['the name of a guest is shown, as text', 'Oi', { role: 'user', coopName: '<i>Bia' }, /&lt;i&gt;Bia/],
+  ['a hidden message is marked', 'Oi', { inactive: true }, /vx-msg ai inactive/],
+  ['an unsafe address is no link', 'Oi', { sources: [{ title: 'X', url: 'javascript:alert(1)' }] }, /<li>X<\/li>/],
+  ['HTML in an answer stays text', '<img src=x onerror=alert(1)>', {}, /&lt;img/],
 ])('%s', (_, content, fields, expected) => {
   const html = row(content, fields)
   if (expected) expect(html).toMatch(expected)
@@ -34,7 +34,7 @@ test.each([
   ['a < b', 'js', false],
   ['<3', 'text', false],
   ['x', 'htmlx', false],
-])('%j in %s can be looked at: %s', (code, language, expected) => expect(vxEhPreview(code, language)).toBe(expected))
+])('%j in %s gets a preview: %s', (code, language, expected) => expect(vxEhPreview(code, language)).toBe(expected))
 
 test('code is exported as it was written, without empty lines around it', () => {
   expect(vxExportCode('\n\n  - [ ] <a>\n', 'md')).toContain('<pre class="code-block">  - [ ] &lt;a&gt;</pre>')
@@ -45,7 +45,7 @@ test.each([
   ['Plano: fase 1/2  (à vista)', 'Plano_fase_12_(à_vista).html'],
   [' ??? ', 'thread.html'],
   ['', 'thread.html'],
-])('the file of "%s"', (title, name) => expect(vxExportNomeArquivo(title)).toBe(name))
+])('the thread "%s" is exported as "%s"', (title, name) => expect(vxExportNomeArquivo(title)).toBe(name))
 
 const memory = (json: string) =>
   `<p>texto</p><script type="application/json" id="pendrel-memory">${json}</script></body>`

@@ -69,11 +69,11 @@ const notesAbout = ({ ask, of, said }: ImportSource, { request, signal }: Turn) 
 }
 
 /** Has the thread's model note what matters, in a message of the thread. */
-const writeNotes = (thread: Thread, knowledge: ImportSource) =>
+const writeNotes = (thread: Thread, source: ImportSource) =>
   takeTurn(thread, async turn => {
-    const { head, foot, failed, log } = knowledge
+    const { head, foot, failed, log } = source
     const work = async () => {
-      const notes = await notesAbout(knowledge, turn)
+      const notes = await notesAbout(source, turn)
       addLog(thread, 'import', ...log)
       return translatableContent('**', head, `**\n\n${notes}\n\n---\n*`, foot, '*')
     }

@@ -6,7 +6,7 @@ import { vxExportNomeArquivo } from './file-name'
 
 declare module '../kernel/services' {
   interface Services {
-    /** Downloads a thread as an HTML page. Resolves to whether that worked. */
+    /** Downloads a thread as an HTML page. Resolves to true, and rejects if that fails. */
     exporting?: { vxExportarThread(thread: Thread): Promise<boolean> }
   }
 }

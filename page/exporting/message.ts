@@ -37,7 +37,7 @@ const vxExportMcp = ({ servidor, status, tool, nomeFn, args, resultado, erro, co
   ].join('')
 }
 
-/** Larger pictures aren't embedded, in bytes. */
+/** Larger pictures aren't embedded. */
 const MAX_PICTURE_BYTES = 10_000_000
 
 /** Embeds a message's pictures: those in this device's file store, and those with an address, if that still works. */

@@ -57,13 +57,13 @@ const filterValues = () => [
 ]
 const cachedDrawers = derivedFromThreads(currentDrawers, filterValues)
 
-let lastDrawers: { drawers: Drawer[]; chosen: string } | null = null
+let lastDrawers: { drawers: Drawer[]; filterKey: string } | null = null
 
 /** The drawers to show. They stay the same while somebody edits a card, so that no card moves. */
 const drawersNow = () => {
   const edited = document.activeElement?.matches('.card :is(input, select, .tag-text)')
   const filterKey = JSON.stringify(filterValues())
-  if (!edited || lastDrawers?.chosen !== filterKey) lastDrawers = { drawers: cachedDrawers(), chosen: filterKey }
+  if (!edited || lastDrawers?.filterKey !== filterKey) lastDrawers = { drawers: cachedDrawers(), filterKey }
   return lastDrawers.drawers
 }
 
@@ -175,7 +175,7 @@ const cards = () => {
   )
 }
 
-/** A button that leads back to the thread in which the person wrote last. */
+/** The thread with the newest message, with a button that leads back to it. */
 const renderLastThreadSummary = () => {
   const thread = threadStats().recent[0]
   if (!thread) return html`<p class="ready">Tudo pronto pra começar! Que tal criar sua primeira thread?</p>`

@@ -36,9 +36,9 @@ test.each<[ThreadFilter, string | null, string[]]>([
 })
 
 describe.each([
-  ['as it stands', async () => {}],
-  ['that was prepared', prepareSearch],
-])('in a conversation %s', (_, prepare) => {
+  ['without', async () => {}],
+  ['after', prepareSearch],
+])('%s `prepareSearch`', (_, prepare) => {
   test.each<[string, SearchScope, string[]]>([
     ['AÇÃO', 'geral', ['fala']],
     ['acao', 'geral', []],
@@ -116,7 +116,7 @@ test.each<[string, () => Thread[], string[]]>([
     ['a', 'b', 'b2', 'b1'],
   ],
   [
-    'keep their place when it is not in the list',
+    'keep their place if their origin is not in the list',
     () => [thread('a', 4), branch('x1', 3, 'x'), thread('c', 2)],
     ['a', 'x1', 'c'],
   ],

@@ -26,8 +26,8 @@ export const enterOpenChat = () => {
 }
 
 /**
- * Starts a new conversation. The last one stays as a thread, unless it only holds files: then it is deleted, once the person has
- * confirmed that, and the text in the prompt box stays for the new one.
+ * Starts a new conversation. The last one stays as a thread, unless nothing was done in it but adding files: then it is deleted,
+ * and the text in the prompt box stays for the new one. If it still has files, the person has to confirm first.
  */
 const openChatNovaConversa = async () => {
   const thread = activeThread()
@@ -52,7 +52,7 @@ const openWhole = ({ id }: Thread) => {
 }
 
 /**
- * The chat beside the grid: an ordinary thread, which its first prompt creates. The actions for single messages are only
+ * The chat beside the grid: an ordinary thread, which its first prompt or file creates. The actions for single messages are only
  * available in the full view of the thread.
  */
 export const openChat = () => {

@@ -11,7 +11,10 @@ import { prepareSearch, SEARCH_SCOPES, type SearchScope } from './search'
 
 declare module '../kernel/state' {
   interface State {
-    /** True while the field is open over another screen, and not in the grid's top bar. */
+    /**
+     * Whether the search field is in a floating panel, and not in the grid's top bar. The panel opens over a thread, and stays
+     * while the grid shows the results.
+     */
     searchFloats: boolean
   }
 }
@@ -40,7 +43,7 @@ shortcuts.add({
   act: () => field()!.select(),
 })
 
-/** The search of the top bar, with the menu of where to search. */
+/** The search field, with the menu of where to search. */
 export const searchField = () => {
   const scope = SEARCH_SCOPES.find(one => one.id === state.searchScope)!
   return html`<div class="row search" id="searchBar" role="search">

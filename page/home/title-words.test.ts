@@ -9,15 +9,15 @@ test.each([
   ['a word at the end', ten, `${ten} onze`, ten, 49],
   ['a space that parts a word', ten, ten.replace('cinco', 'cin co'), ten, 23],
   ['a long text that is pasted', '', twelve, ten, 49],
-  ['a long title that has one more', twelve, `antes ${twelve}`, twelve, 0],
+  ['one more word in a title that is longer already', twelve, `antes ${twelve}`, twelve, 0],
 ])('%s is refused where it goes beyond ten words', (_, before, after, text, caret) => {
   expect(limitWords(before, after)).toEqual({ text, caret })
 })
 
 test.each([
-  ['shorter', twelve, twelve.replace('doze', 'doz')],
+  ['with a letter less', twelve, twelve.replace('doze', 'doz')],
   ['with another word', twelve, twelve.replace('três', 'tres')],
   ['with its tenth word', ten.slice(0, -4), ten],
-])('a title that is %s stays as it is written', (_, before, after) => {
+])('a title %s stays as it was written', (_, before, after) => {
   expect(limitWords(before, after)).toBeNull()
 })

@@ -16,9 +16,9 @@ import { atualizarResumoThread, maybeAtualizarResumoThread, revertStaleSummary }
 declare module '../kernel/services' {
   interface Services {
     naming?: {
-      /** Sums up the beginning of a thread that is too long for a request. */
+      /** Brings a thread's summary up to date. Models get it if the whole conversation is too long for a request. */
       atualizarResumoThread(thread: Thread): Promise<void>
-      /** Names a thread that has no name yet. */
+      /** Gives a thread the title, description and tags that it lacks. */
       maybeUpdateThreadDescription(thread: Thread): Promise<void>
     }
   }

@@ -152,7 +152,7 @@ test.each([
     `1. ${JSON.stringify(way)}\n2. {"prompt": "Só"} {quebrado}`,
     [way, { titulo: '', descricao: '', prompt: 'Só' }],
   ],
-  ['something else', '[1, {"outro": 2}, null]', []],
+  ['a list without any, which gives none', '[1, {"outro": 2}, null]', []],
 ])('suggestions are read from %s', (_, text, expected) => expect(parseInsightJSON(text)).toEqual(expected))
 
 /** A model whose summary lists the messages that it covers. */

@@ -1,4 +1,7 @@
-/** Splits a text into words, in lower case and without accents. Punctuation, except hyphens in words, becomes a word. */
+/**
+ * Splits a text into words, in lower case and without accents. Punctuation becomes the word ",", but hyphens in words stay, and
+ * apostrophes are left out.
+ */
 const wordsOf = (text: string) =>
   text
     .toLowerCase()

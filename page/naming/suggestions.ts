@@ -95,8 +95,8 @@ const question = (thread: Thread) =>
   )}${aiLangSuffix()}`
 
 /**
- * Shows suggestions for going on with a thread. `scroll` tells the message list whether to scroll to them. A rate limit is only
- * reported if the person `isAsked` for suggestions.
+ * Shows suggestions for going on with a thread. `scroll` tells the message list whether to scroll to them. If the person hasn't
+ * asked for them (`isAsked`), a rate limit isn't reported.
  */
 const showInsights = async (thread: Thread, scroll: (thread: Thread) => void, isAsked: boolean) => {
   if (state.answering) return

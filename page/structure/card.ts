@@ -12,7 +12,7 @@ import { skillName } from '../skills/used-skills'
 import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import { editPlan, saveEdits } from './edit'
-import { ownersOnly, planProgressLine, refazerEstrutura } from './make'
+import { ownerOnlyText, planProgressLine, refazerEstrutura } from './make'
 import { type Branch, executedLabel, planOf, type StructurePlan } from './plan'
 import { executarEstrutura, executarRamoEstrutura } from './run'
 import { abrirTrilhaEstruturas } from './trail-dialog'
@@ -120,7 +120,7 @@ const lockNote = ({
   ownerName,
 }: NonNullable<Sharing>) => html`<footer class="minor estrutura-lock">${icon('lock')}
   ${isLive ? t('Seus ajustes já valem para todos.') : ''}
-  ${ownersOnly(ownerName)}
+  ${ownerOnlyText(ownerName)}
   ${isLive ? '' : t('Se essa pessoa sair da sala, o anfitrião assume.')}
 </footer>`
 

@@ -18,7 +18,7 @@ export const saveEdits = () => {
   void saveThread(thread)
 }
 
-/** Changes fields of a plan from its card. Nothing is redrawn, since the person is typing there. */
+/** Changes fields of a plan. Nothing is redrawn, since the person may be typing on its card. */
 export const editPlan = (
   thread: Thread,
   message: ChatMessage,

@@ -117,13 +117,13 @@ export const requestEstruturaResponse = ({ thread, text }: Prompt) => {
   return makePlan(thread, newAnswer({ isHtml: true, estrutura }))
 }
 
-/** Says why only the owner of a plan in a room can run it. */
-export const ownersOnly = (ownerName?: string) =>
+/** Says that only the owner of a room's plan can run it. */
+export const ownerOnlyText = (ownerName?: string) =>
   t('Só {nome} pode dar o OK e executar a análise.', { nome: ownerName || t('quem criou o card') })
 
 /** Replaces a plan by a new one. In a room, only the plan's owner can do that. */
 export const refazerEstrutura = async (message: ChatMessage, thread: Thread) => {
   const sharing = services.coop?.planSharing(message)
-  if (sharing?.isMine === false) return coopToast(ownersOnly(sharing.ownerName))
+  if (sharing?.isMine === false) return coopToast(ownerOnlyText(sharing.ownerName))
   await makePlan(thread, message)
 }

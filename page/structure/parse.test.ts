@@ -12,14 +12,14 @@ const whole = {
 const branches = (answer: string) => parseEstruturaJson(answer)?.ramos.map(({ nome, detalhe }) => [nome, detalhe])
 
 test.each([
-  ['bare', JSON.stringify(whole)],
-  ['fenced, with a remark', `Claro!\n\`\`\`json\n${JSON.stringify(whole, null, 2)}\n\`\`\``],
+  ['of bare JSON', JSON.stringify(whole)],
+  ['with a code fence and a remark', `Claro!\n\`\`\`json\n${JSON.stringify(whole, null, 2)}\n\`\`\``],
   ['with a comma too many', '{"resumo": "Por partes.", "ramos": [{"nome": "Técnico", "detalhe": "Como",\n}, ], }'],
   [
-    'with a line break in a text',
+    'with a line break in a text, and other names for its fields',
     '{"resumo": "Por\npartes.", "ramos": [{"titulo": " Técnico ", "descricao": "Como"},]}',
   ],
-])('a plan is read from an answer that is %s', (_, answer) => {
+])('a plan is read from an answer %s', (_, answer) => {
   expect(parseEstruturaJson(answer)).toEqual(whole)
 })
 
@@ -43,4 +43,4 @@ test.each([
   ['/template e-mail', { cmd: 'template', clean: 'e-mail' }],
   ['/estruturarei', null],
   ['use /template aqui', null],
-])('the command in "%s"', (text, command) => expect(parseEstruturaCommand(text)).toEqual(command))
+])('a command must be the first word: "%s"', (text, command) => expect(parseEstruturaCommand(text)).toEqual(command))

@@ -8,7 +8,7 @@ export interface Branch {
 
 /** A plan that a model proposes before it answers. People can edit it. The fields are named as in stored threads. */
 export interface StructurePlan {
-  /** The approach. A plan without one is ignored. */
+  /** The approach. `plansIn` leaves out a plan without one. */
   resumo: string
   /** The branch of an earlier plan that this one deepens, as the model named it. */
   tema: string
@@ -52,7 +52,7 @@ export const estruturaDeDados = (data: unknown): StructurePlan => {
 
 export const planOf = ({ estrutura }: ChatMessage) => estruturaDeDados(estrutura)
 
-/** The messages that contain a conversation's plans, in their order, without hidden and failed ones. */
+/** The messages that contain a conversation's plans, in their order, without hidden, failed and unfinished ones. */
 export const plansIn = (messages: ChatMessage[]) =>
   messages.filter(message => message.estrutura && !message.inactive && !hasFailed(message) && planOf(message).resumo)
 

@@ -20,8 +20,8 @@ test.each([
   ['a part of a branch’s name', { tema: 'Risco' }, 'Riscos financeiros'],
   ['a short name that the model gave', { tema: 'UX' }, 'UX'],
   ['what the request names first', { prompt: 'aprofundar o técnico antes dos Riscos financeiros' }, 'Técnico'],
-  ['a short name in the request', { prompt: 'melhorar a UX' }, undefined],
-  ['another subject', { tema: 'Férias', prompt: 'planejar as férias' }, undefined],
+  ['nothing if only the request has its short name', { prompt: 'melhorar a UX' }, undefined],
+  ['nothing if it is about another subject', { tema: 'Férias', prompt: 'planejar as férias' }, undefined],
 ])('a plan is linked to an earlier branch by %s', (_, fields, branch) => {
   const trail = steps(plan({}, ['UX', 'Riscos financeiros', 'Técnico']), plan(fields))
   const link = trilhaTemaLink(trail, 1)
