@@ -7,7 +7,7 @@ import { page } from './kernel/frame'
 import { i18nLoadPref } from './kernel/language'
 import { readLocal, removeLocal, writeLocal } from './kernel/local-storage'
 import { setRootView } from './kernel/markup'
-import { resetForeignInstall } from './kernel/older-installation'
+import { deleteOlderInstallation } from './kernel/older-installation'
 import './account/profile-menu'
 import './account/gate'
 import { showAuthScreen } from './account/gate-state'
@@ -15,7 +15,7 @@ import { enterByRoomLink } from './account/room-link'
 import { lastSession, programLoader, resumeSession } from './account/session'
 
 let programLoading: Promise<boolean> | undefined
-programLoader.bring = () => {
+programLoader.load = () => {
   programLoading ??= import('./inside').then(
     () => true,
     error => {
@@ -26,10 +26,10 @@ programLoader.bring = () => {
   return programLoading
 }
 
-/** Local storage key, set while somebody is signed in: the next start then loads the program before it asks the database. */
+/** Local storage key, set if a start found somebody signed in: the next one loads the program before it asks the database. */
 const SIGNED_IN_KEY = 'velmora-expected'
 const wasSignedIn = !!readLocal(SIGNED_IN_KEY)
-if (wasSignedIn) void programLoader.bring()
+if (wasSignedIn) void programLoader.load()
 
 /** How long the start waits for the translations, in ms. */
 const WORDS_TIMEOUT_MS = 3000
@@ -40,10 +40,10 @@ const words = () => Promise.race([i18nLoadPref(), new Promise(done => setTimeout
 /** Finds out who is here, and resumes their session or shows the sign-in. Each step needs the ones before it. */
 const resumeOrSignIn = async () => {
   await words()
-  // The old installation had set the language.
-  if (await resetForeignInstall()) await words()
+  // The language was a setting of the older installation, and has been deleted with it.
+  if (await deleteOlderInstallation()) await words()
   const last = await lastSession()
-  // Not before: this creates the database if there is none.
+  // Not earlier: this creates the database, and `lastSession` takes a device without one for a first visit.
   void startAppearance()
   if (last) {
     writeLocal(SIGNED_IN_KEY, '1')
@@ -64,7 +64,7 @@ const start = async () => {
     setRootView(page)
   }
   // Loads the rest of the program while the person types: the sign-in doesn't need it.
-  requestAnimationFrame(() => setTimeout(programLoader.bring))
+  requestAnimationFrame(() => setTimeout(programLoader.load))
 }
 
 void start()

@@ -10,7 +10,7 @@ export interface FirebaseClient {
   app: FirebaseApp
   auth: Auth
   db: Database
-  /** The client's functions: `const { ref, get, db } = …`. */
+  /** The vendor's modules, whose functions take the objects above: `client.identity.signOut(client.auth)`. */
   identity: typeof import('firebase/auth')
   live: typeof import('firebase/database')
 }

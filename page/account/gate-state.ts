@@ -32,24 +32,24 @@ declare module '../kernel/state' {
 deviceState({ gate, pendingVerification: null })
 
 /** Changes what the sign-in shows. */
-export const set = (change: Partial<typeof state.gate>) => {
+export const updateGate = (change: Partial<typeof state.gate>) => {
   Object.assign(state.gate, change)
   redraw()
 }
 
 /** Covers the page with a progress text while something has to finish first. */
-export const showLoading = (text = t('Carregando…')) => set({ shown: true, leaving: false, booting: text })
+export const showLoading = (text = t('Carregando…')) => updateGate({ shown: true, leaving: false, booting: text })
 
 export const hideGate = () => {
-  set({ leaving: true })
-  setTimeout(() => state.gate.leaving && set({ shown: false, leaving: false, booting: null, busy: '' }), 400)
+  updateGate({ leaving: true })
+  setTimeout(() => state.gate.leaving && updateGate({ shown: false, leaving: false, booting: null, busy: '' }), 400)
 }
 
 /** Shows a step of the sign-in. An action that runs goes on, and no other can start until it has ended. */
-export const showAuthStep = (step: Step) => set({ step, error: '', success: '', seen: [], strength: '' })
+export const showAuthStep = (step: Step) => updateGate({ step, error: '', success: '', seen: [], strength: '' })
 
 export const showAuthScreen = () => {
-  set({ shown: true, leaving: false, booting: null })
+  updateGate({ shown: true, leaving: false, booting: null })
   showAuthStep('authLogin')
   // The hosted client loads while the person types.
   requestAnimationFrame(() => setTimeout(initFirebase))

@@ -5,7 +5,7 @@ import { i18nSavePref, t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { fbAuthAvailable } from './firebase'
-import { type Step, set, showAuthStep } from './gate-state'
+import { type Step, showAuthStep, updateGate } from './gate-state'
 import { claimInvite, inviteIsValid, pendingInvite } from './invite'
 import {
   genOtpCode,
@@ -40,14 +40,14 @@ const pwdStrength = (password: string): typeof state.gate.strength => {
 const runFormAction = async (busy: string, otherwise: string, action: () => Promise<string | undefined>) => {
   const { step } = state.gate
   if (state.gate.busy) return
-  set({ busy, error: '', success: '' })
+  updateGate({ busy, error: '', success: '' })
   let error: string | undefined
   try {
     error = await action()
   } catch (failure) {
     error = fbAuthErrorMsg(failure as Error, otherwise)
   }
-  set({ busy: '', error: (step === state.gate.step && error) || '' })
+  updateGate({ busy: '', error: (step === state.gate.step && error) || '' })
 }
 
 const fields = (event: Event) => {
@@ -91,7 +91,7 @@ const doRegister = (event: Event) => {
     const error = signUpError(email, password, field('again'))
     if (error) return error
     if (!(await inviteIsValid(invite))) return t('Código de convite inválido. Peça um convite ao administrador.')
-    set({ busy: t('Criando conta...') })
+    updateGate({ busy: t('Criando conta...') })
     if (fbAuthAvailable()) {
       const user = await fbRegister(email.toLowerCase(), password, { name, lang, country })
       // The account needs its role before anything asks for it. If the claim fails, each sign-in tries again.
@@ -149,7 +149,7 @@ const doVerify = (event: Event) => {
     await saveUsers(users)
     await startLocalSession(user)
     state.pendingVerification = null
-    set({ success: t('✓ Conta verificada! Entrando...') })
+    updateGate({ success: t('✓ Conta verificada! Entrando...') })
     // Keep the button busy until the form has gone: a second click would find no code to compare with.
     await new Promise(done => setTimeout(done, 800))
     void loginSuccess()
@@ -159,12 +159,12 @@ const doVerify = (event: Event) => {
 const resendCode = async (event: Event) => {
   const form = (event.target as HTMLElement).closest('form')!
   const pending = state.pendingVerification
-  if (!pending) return set({ error: t('Sessão expirada. Registre-se novamente.'), success: '' })
+  if (!pending) return updateGate({ error: t('Sessão expirada. Registre-se novamente.'), success: '' })
   const user = (await getUsers()).find(one => one.id === pending.userId)
   if (user) await sendCode(user)
   form.reset()
   form.querySelector('input')!.focus()
-  set({ error: '', success: t('Código reenviado!') })
+  updateGate({ error: '', success: t('Código reenviado!') })
 }
 
 const inputs = (box: Element) => [...box.parentElement!.querySelectorAll('input')]
@@ -206,7 +206,8 @@ const passwordField = (
   onInput?: (event: Event) => void,
 ) => {
   const seen = state.gate.seen.includes(name)
-  const toggle = () => set({ seen: seen ? state.gate.seen.filter(one => one !== name) : [...state.gate.seen, name] })
+  const toggle = () =>
+    updateGate({ seen: seen ? state.gate.seen.filter(one => one !== name) : [...state.gate.seen, name] })
   return html`<label for="gate-${name}">${label}</label>
     <span class="secret">
     <input class="field" id="gate-${name}" name=${name} type=${seen ? 'text' : 'password'} placeholder=${hint} autocomplete=${autocomplete} @input=${onInput} />
@@ -241,7 +242,7 @@ const steps: Record<Step, () => unknown> = {
     <input class="field" id="gate-name" name="name" placeholder="Seu nome" autocomplete="name" />
     ${email()}
     ${passwordField('password', t('Senha'), t('Mínimo 8 caracteres'), 'new-password', event =>
-      set({ strength: pwdStrength((event.target as HTMLInputElement).value) }),
+      updateGate({ strength: pwdStrength((event.target as HTMLInputElement).value) }),
     )}
     <div class="strength ${state.gate.strength}"><i></i></div>
     ${passwordField('again', t('Confirmar senha'), t('Repita a senha'), 'new-password')}
@@ -288,7 +289,7 @@ const cover = () => {
   return html`<div class="gate ${gate.leaving ? 'leaving' : ''}" id="loginOverlay">
     ${
       gate.booting === null
-        ? html`<div class="over gate-panel" @input=${() => set({ error: '' })}>${steps[gate.step]()}</div>`
+        ? html`<div class="over gate-panel" @input=${() => updateGate({ error: '' })}>${steps[gate.step]()}</div>`
         : html`<div role="status">
             <p class="row booting">${spinner()} ${gate.booting}</p>
             ${state.isDeviceFull ? '' : slowHint()}

@@ -7,7 +7,7 @@ export const newIdleTimeout = (reason?: () => Error) => {
   let timer: ReturnType<typeof setTimeout> | undefined
   return {
     signal: controller.signal,
-    /** Call it when something has arrived: the next piece has to come within `time`. */
+    /** Restarts the timeout. Call it at the start, and when something has arrived: the next piece has to come within `time`. */
     heard(time = IDLE_MS) {
       clearTimeout(timer)
       timer = setTimeout(() => controller.abort(reason?.()), time)

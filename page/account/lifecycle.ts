@@ -3,7 +3,7 @@ import type { User } from './user'
 
 /**
  * Callbacks of a feature that starts with a sign-in and ends with the sign-out. The orders: 10 what the account may use, 20 its
- * threads on this device, 30 their cloud copy, 40 the answers, 50 whatever builds on these.
+ * threads on this device, 30 their cloud copy, 40 the models' answers, 50 whatever builds on these.
  */
 interface AccountHooks extends Row {
   /**

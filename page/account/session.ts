@@ -11,7 +11,7 @@ import { isTooFullToOpen, storage } from '../kernel/storage'
 import { hideToast } from '../kernel/toast'
 import { callService } from './call-service'
 import { type FirebaseClient, fbAuthAvailable, initFirebase, SIGN_OUT_KEY } from './firebase'
-import { hideGate, set, showAuthScreen, showLoading } from './gate-state'
+import { hideGate, showAuthScreen, showLoading, updateGate } from './gate-state'
 import { claimInvite, pendingInvite } from './invite'
 import { accountHooks } from './lifecycle'
 import { edition } from './settings'
@@ -182,11 +182,11 @@ const askForInvite = async (user: User, refusal: string) => {
 }
 
 /** Loads everything behind the sign-in, once. Resolves to false if that fails. main.ts sets the real function. */
-export const programLoader = { bring: async () => true }
+export const programLoader = { load: async () => true }
 
 /** Waits for the program to load. If a file of it fails, only a new start of the page requests it again. */
 const loadProgram = async () => {
-  if (await programLoader.bring()) return true
+  if (await programLoader.load()) return true
   showLoading(t('Falha de conexão. Verifique sua internet.'))
   await waitForNetwork()
   location.reload()
@@ -200,14 +200,14 @@ export const resumeSession = async (last: User) => {
   void applyLanguage(last)
   let shown = false
   for (const feature of accountHooks.rows) if ((await feature.restore?.(last)) === true) shown = true
-  if (shown) set({ shown: false, booting: null })
+  if (shown) updateGate({ shown: false, booting: null })
   const user = await verifiedUser(last)
   // The person may have signed out meanwhile.
   if (state.currentUser !== last) return
   if (user?.userId !== last.userId) {
     showLoading()
     await endAccountHooks()
-    clear()
+    clearPage()
     await storage.delete(KEY).catch(() => {})
   }
   if (!user) return showAuthScreen()
@@ -248,7 +248,7 @@ const watchIdentity = async () => {
     if (isSigningOut || !state.currentUser) return
     // Every window notices the end of the session by itself, and shows this error.
     await doLogout(false)
-    set({ error: t('Sua sessão terminou. Entre de novo para continuar.') })
+    updateGate({ error: t('Sua sessão terminou. Entre de novo para continuar.') })
   })
 }
 
@@ -278,7 +278,7 @@ const endAccountHooks = async () => {
   for (const feature of accountHooks.rows.toReversed()) await feature.end?.()
 }
 
-const clear = () => {
+const clearPage = () => {
   closeAllDialogs()
   hideToast()
   clearAccountState()
@@ -306,7 +306,7 @@ export const doLogout = async (withOthers = true) => {
   } catch {
     // Where storage is blocked, none of these values was stored.
   }
-  clear()
+  clearPage()
   isSigningOut = false
   showAuthScreen()
 }

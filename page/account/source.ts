@@ -43,8 +43,8 @@ export interface Source<T> {
   load(): Promise<void>
   /** Requests the data unless that was done before. */
   loadOnce(): void
-  /** Draws the value, below the last failure if there is one. Before the first response, `waits` shows instead. */
-  view(draw: (value: T) => unknown, waits?: string): unknown
+  /** Draws the value, below the last failure if there is one. Before the first response, `waitingText` shows instead. */
+  view(draw: (value: T) => unknown, waitingText?: string): unknown
 }
 
 export const failureBox = (text: string, again?: () => unknown) => html`<div class="row console-error" role="alert">
@@ -83,9 +83,9 @@ export const newSource = <T>(name: string, request: () => Promise<T>): Source<T>
     loadOnce() {
       if (!current()) void source.load()
     },
-    view(draw, waits = t('Carregando...')) {
+    view(draw, waitingText = t('Carregando...')) {
       const { value, failure } = current() ?? {}
-      const waiting = html`<p class="row console-wait">${spinner()} <span>${waits}</span></p>`
+      const waiting = html`<p class="row console-wait">${spinner()} <span>${waitingText}</span></p>`
       // Two fixed places, so that an error that appears doesn't recreate the rest, which may have the focus.
       return [
         failure ? failureBox(failure, source.load) : nothing,

@@ -33,7 +33,7 @@ declare module './state' {
 
 /** The root element's classes, stored for the first paint of the next start: public/early.js reads them. */
 const CLASSES_KEY = 'velmora-ui-look'
-const THEME_KEY = 'pendrel-theme'
+const DARK_MODE_KEY = 'pendrel-theme'
 
 const CHOICES = { theme: THEMES, font: FONTS, size: SIZES }
 const DEFAULTS = { theme: 'padrao', font: 'default', size: 'normal' }
@@ -82,12 +82,12 @@ export const toggleTheme = () => {
   state.look.dark = !state.look.dark
   apply()
   // Without storage, the choice lasts until the page closes.
-  storage.set(THEME_KEY, state.look.dark ? 'dark' : 'light').catch(() => {})
+  storage.set(DARK_MODE_KEY, state.look.dark ? 'dark' : 'light').catch(() => {})
 }
 
 export const startAppearance = async () => {
   apply()
-  const stored = await storage.get(THEME_KEY).catch(() => null)
+  const stored = await storage.get(DARK_MODE_KEY).catch(() => null)
   if (stored && (stored.value === 'dark') !== state.look.dark) {
     state.look.dark = stored.value === 'dark'
     apply()

@@ -32,7 +32,7 @@ globalThis.addEventListener?.('pagehide', ({ persisted }) => {
 
 const openListeners: ((database: IDBDatabase) => Promise<void>)[] = []
 
-/** Adds a callback for whenever the database has opened. `open` resolves only after all of them are done. */
+/** Adds a callback for whenever the database has opened. `openDatabase` resolves only after all of them are done. */
 export const onDatabaseOpen = (follow: (database: IDBDatabase) => Promise<void>) => void openListeners.push(follow)
 
 /** Whether the database ever opened on this device. */
@@ -53,7 +53,7 @@ export const deleteDatabase = () =>
     request.onsuccess = request.onerror = request.onblocked = () => done()
   })
 
-export const open = () => {
+export const openDatabase = () => {
   connection ??= new Promise<IDBDatabase>((done, fail) => {
     const request = indexedDB.open(NAME, 2)
     request.onupgradeneeded = () => {
@@ -104,7 +104,7 @@ export const newTransaction = (database: IDBDatabase, name: string, mode?: IDBTr
 }
 
 export const beginTransaction = async (name: 'kv' | 'files', mode?: IDBTransactionMode) =>
-  newTransaction(await open(), name, mode)
+  newTransaction(await openDatabase(), name, mode)
 
 export const storeForReading = async (name: 'kv' | 'files') => (await beginTransaction(name)).objectStore(name)
 

@@ -29,13 +29,13 @@ export const onOverlayOpen = openings.on
 
 export const emitOverlayOpen = openings.tell
 
-const opened: (Dialog & { key: number; comeBack: () => void })[] = []
+const opened: (Dialog & { key: number; restoreFocus: () => void })[] = []
 let lastKey = 0
 let pressed: EventTarget | null = null
 
 /** Opens a dialog above the others, and returns a function that closes it. Its parts are redrawn with the page. */
 export const openDialog = (dialog: Dialog) => {
-  const entry = Object.assign(dialog, { key: ++lastKey, comeBack: rememberFocus() })
+  const entry = Object.assign(dialog, { key: ++lastKey, restoreFocus: rememberFocus() })
   opened.push(entry)
   redrawNow()
   return () => close(entry)
@@ -47,7 +47,7 @@ const close = (entry: (typeof opened)[number]) => {
   opened.splice(at, 1)
   closeOverlay(`dialog-${entry.key}`)
   // The browser returns the focus to the element that had it, but a redraw may have replaced that one.
-  entry.comeBack()
+  entry.restoreFocus()
   entry.onClose?.()
   redraw()
 }
@@ -111,7 +111,7 @@ interface Overlay {
   label: string
   /** The id of the element that describes the dialog to screen readers. */
   about?: string
-  /** Runs on a click on the backdrop and on Escape. */
+  /** Runs on a click on the backdrop, on Escape, and again once the dialog element has closed, whoever closed it. */
   leave: (event: Event) => unknown
   content: unknown
 }

@@ -1,6 +1,6 @@
 import { beginTransaction, resultOf, storeForReading, whenStored } from './database'
 
-/** The bytes of a thread's file. */
+/** The bytes of somebody's file, such as a thread's document. */
 interface FileRecord {
   id: string
   /** A blob, since copying a large buffer freezes the page. Safari's private windows and older records have the other types. */

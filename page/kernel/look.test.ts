@@ -26,7 +26,7 @@ const selectorsOf = (rule: Rule): string[] => {
   )
 }
 
-/** Whether the last part of a selector matches only few elements. Plain tags don't: a long answer has thousands of them. */
+/** Whether the last part of a selector matches only few elements. Most plain tags don't: a long answer has thousands of them. */
 const isNamed = (element: string): boolean => {
   const outside = element.replace(/:not\(.*?\)|:(is|where)\(.*\)/gs, '')
   if (/[.#[]|^(svg|button|input|select|small|header)/.test(outside)) return true

@@ -25,7 +25,7 @@ const hasPage = 'document' in globalThis
 const words = hasPage ? document.createElement('p') : undefined
 words?.setAttribute('contenteditable', 'plaintext-only')
 
-/** The value of `contenteditable` for plain text. Firefox before 136 lacks it, and also pastes formatting. */
+/** The value of `contenteditable` for plain text. Firefox before 136 has only `true`, which also pastes formatting. */
 export const EDITABLE = words?.contentEditable === 'plaintext-only' ? 'plaintext-only' : 'true'
 
 const fitText = (field: HTMLElement) => {

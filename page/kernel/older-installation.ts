@@ -22,7 +22,7 @@ const isOurs = async (isStored: boolean) => {
  * where the mark can't be stored, or every start would delete again, nor where the data is this program's: a full disk can lose
  * the mark alone. Returns whether settings in local storage were deleted.
  */
-export const resetForeignInstall = async (): Promise<boolean> => {
+export const deleteOlderInstallation = async (): Promise<boolean> => {
   if (isMarked() || !writeLocal(PROBE, '1') || readLocal(PROBE) !== '1') return false
   removeLocal(PROBE)
   const isStored = await hasDatabase()

@@ -29,7 +29,7 @@ export const smallerPicture = async (file: Blob, { side, quality, isSquare }: Jp
   }
 }
 
-/** Every model API accepts these formats, up to this size in bytes; the models themselves scale larger pictures down. */
+/** Every model API accepts these formats up to this size in bytes. Pixels aren't limited: the models scale pictures down. */
 const ACCEPTED_TYPES = /^image\/(png|jpeg|webp|gif)$/
 const MAX_BYTES = 2_000_000
 

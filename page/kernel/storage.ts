@@ -3,7 +3,7 @@ import {
   hasOpenedDatabase,
   newTransaction,
   onDatabaseOpen,
-  open,
+  openDatabase,
   resultOf,
   storeForReading,
   whenStored,
@@ -52,7 +52,7 @@ const handleRefusal = (error: unknown) => {
   clearTimeout(retryTimer)
   retryTimer = setTimeout(async () => {
     retryTimer = undefined
-    await open().then(retryStrays, () => {})
+    await openDatabase().then(retryStrays, () => {})
     if (retryTimer || !state.isDeviceFull) return
     state.isDeviceFull = false
     redraw()
@@ -61,7 +61,7 @@ const handleRefusal = (error: unknown) => {
 
 /** Whether the disk is too full even for opening the database. Its data isn't lost. */
 export const isTooFullToOpen = () =>
-  open().then(
+  openDatabase().then(
     () => false,
     error => {
       handleRefusal(error)
@@ -219,7 +219,7 @@ export const storage = {
     for await (const records of storage.parts(prefix)) return records
     return []
   },
-  /** Like `all`, but yields at most `size` records at a time. */
+  /** Like `all`, but yields the records in parts of about `size`. */
   async *parts(prefix: string, size?: number) {
     let last = ''
     let records: KvRecord[]

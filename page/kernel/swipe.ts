@@ -4,7 +4,7 @@ import { state } from './state'
 /** How close to the edge of the window a swipe has to start to open a drawer, in px. */
 const EDGE = 28
 const MIN_SWIPE_PX = 60
-/** From this much vertical movement on, in px, it may be scrolling. */
+/** From this much vertical movement on, in px, a swipe may be meant as scrolling. */
 const MAX_DRIFT_PX = 40
 
 let from: { x: number; y: number; edge: '' | 'left' | 'right' } | null = null

@@ -2,7 +2,7 @@ import { spinner, wordButton } from './icon'
 import { t } from './language'
 import { html, redraw } from './markup'
 
-/** The result of a task, as people read it. */
+/** The progress or result of a task, as people read it. */
 interface WorkResult {
   text: string
   look?: 'says-good' | 'says-warn' | 'says-bad'

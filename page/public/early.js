@@ -1,11 +1,12 @@
-// Runs before anything is painted: the look of last time, so that nothing flashes. kernel/appearance.ts writes it.
+// Runs before the first paint: applies the display settings that kernel/appearance.ts stored, so that no other look flashes up.
 try {
   document.documentElement.className = localStorage.getItem('velmora-ui-look') || ''
 } catch {
   // Without storage the page starts in its default look.
 }
 
-// While the program isn't there, nobody else can say so: its dictionaries may be what is missing.
+// Tells people when the program doesn't load, and reloads the page. It has its own translations, since those of the program may be
+// missing, too.
 {
   const WORDS = {
     pt: ['O Velmora está demorando a chegar. Verifique sua internet.', 'Recarregar a página'],
@@ -14,25 +15,25 @@ try {
     ru: ['Velmora долго загружается. Проверьте интернет.', 'Перезагрузить страницу'],
     zh: ['Velmora 加载时间较长。请检查网络。', '重新加载页面'],
   }
-  const wordsOfLastTime = () => {
+  const wordsInSavedLanguage = () => {
     try {
       return WORDS[JSON.parse(localStorage.getItem('velmora-lang')).lang]
     } catch {
-      // Nobody chose a language here.
+      // No language is saved on this device.
     }
   }
-  /** Small windows of the desktop have the look, and no program. */
+  /** Whether the program hasn't drawn the page yet. The desktop's dialog windows load this file too, but have no program. */
   const isMissing = () =>
     document.querySelector('script[type=module]') && !document.body?.querySelector(':scope > :not(#late)')
 
-  /** The program takes it away when it comes after all. */
-  const tell = () => {
+  /** Says that the program is late. main.ts removes the message if it loads after all. */
+  const showMessage = () => {
     if (!document.body || document.getElementById('late')) return
-    const [text, reload] = wordsOfLastTime() ?? WORDS[navigator.language.slice(0, 2)] ?? WORDS.pt
+    const [text, reload] = wordsInSavedLanguage() ?? WORDS[navigator.language.slice(0, 2)] ?? WORDS.pt
     const late = document.createElement('div')
     late.id = 'late'
     late.role = 'alert'
-    // The styles may be missing too.
+    // The style sheets may be missing too.
     late.style = 'padding: 30vh 24px 0; text-align: center; font: 14px/1.5 system-ui'
     const button = document.createElement('button')
     button.className = 'btn'
@@ -42,38 +43,40 @@ try {
     document.body.append(late)
   }
 
-  /** Firefox breaks off what is on its way when somebody goes elsewhere, and starting again would bring them back. */
+  /** Set when the person leaves. Firefox then aborts files that are loading, and a reload would bring the person back. */
   let isLeft = false
   addEventListener('beforeunload', () => {
     isLeft = true
   })
 
-  const startAgain = async () => {
+  /** Reloads the page as soon as the service responds. */
+  const reloadWhenOnline = async () => {
     const answer = await fetch('/', { method: 'HEAD', cache: 'no-store' }).catch(() => null)
     if (isLeft) return
     if (answer?.ok) location.reload()
-    else setTimeout(startAgain, 5000)
+    else setTimeout(reloadWhenOnline, 5000)
   }
 
   setTimeout(() => {
-    if (isMissing()) tell()
-    // Nothing shows before the styles are there. They are small: one that isn't by now never comes.
+    if (isMissing()) showMessage()
+    // Browsers show nothing before the style sheets have loaded. Those are small: one that is missing by now never arrives.
     const isShown = performance.getEntriesByName('first-contentful-paint').length > 0
     if (isLeft || isShown || [...document.querySelectorAll('link[rel=stylesheet]')].every(style => style.sheet)) return
     stop()
-    startAgain()
+    reloadWhenOnline()
   }, 10_000)
 
   /**
-   * A file that didn't arrive never comes while the page lives, so the page starts again as soon as somebody answers. One that
-   * never arrives may be a style, and doesn't take the page from under somebody's hands.
+   * Browsers don't request a failed file again while the page is open, so the page reloads. If it was reloaded already, the file
+   * may be a style sheet that never arrives: the program then gets five seconds to start without it, and no reload interrupts
+   * people.
    */
-  const failed = ({ target }) => {
+  const reloadAfterFailure = ({ target }) => {
     if (isLeft || !target.matches?.('script, link[rel=stylesheet]') || !isMissing()) return
-    removeEventListener('error', failed, true)
-    if (performance.getEntriesByType('navigation')[0]?.type !== 'reload') return startAgain()
-    tell()
-    setTimeout(() => isMissing() && startAgain(), 5000)
+    removeEventListener('error', reloadAfterFailure, true)
+    if (performance.getEntriesByType('navigation')[0]?.type !== 'reload') return reloadWhenOnline()
+    showMessage()
+    setTimeout(() => isMissing() && reloadWhenOnline(), 5000)
   }
-  addEventListener('error', failed, true)
+  addEventListener('error', reloadAfterFailure, true)
 }
