@@ -13,7 +13,7 @@ export const makeFirstThread = (user: User, { nickname, role, goal }: Answers) =
   const name = nickname.trim()
   const facts = [`${t('Papel')}: ${t(role)}`, `${t('Objetivos')}: ${goal.map(one => t(one)).join(', ')}`]
   const context = facts.join('; ')
-  // Later threads get it, too, unless the person has written a text about themselves.
+  // Later threads get it, too, unless the person has written a text about themselves. It isn't saved to the account.
   user.context ||= context
   const greeting = [
     t('Oi, {nome}! Preparei esta thread com base no que você me contou no onboarding:', { nome: name }),

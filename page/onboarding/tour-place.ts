@@ -1,11 +1,11 @@
 import type { TourStep } from './tour-steps'
 
-/** The distance between the highlight and its element, in px. */
-const AROUND = 6
-const TO_TIP = 14
-const TO_EDGE = 12
+/** Distances in px: from the explained element to the highlight and to the text, and from the text to the window's edge. */
+const HIGHLIGHT_GAP = 6
+const TEXT_GAP = 14
+const EDGE_GAP = 12
 
-const clampLeft = (left: number, tip: DOMRect) => Math.max(TO_EDGE, Math.min(left, innerWidth - tip.width - TO_EDGE))
+const clampLeft = (left: number, tip: DOMRect) => Math.max(EDGE_GAP, Math.min(left, innerWidth - tip.width - EDGE_GAP))
 
 const isSeen = (element: Element | null) => {
   const { width, height } = element?.getBoundingClientRect() ?? { width: 0, height: 0 }
@@ -27,16 +27,16 @@ export const placeTip = ({ anchor, within }: TourStep) => {
     for (const [name, length] of Object.entries(lengths)) part.style.setProperty(name, `${length / scale}px`)
   }
   setLengths(hole, {
-    top: top - AROUND,
-    left: left - AROUND,
-    width: width + 2 * AROUND,
-    height: height + 2 * AROUND,
+    top: top - HIGHLIGHT_GAP,
+    left: left - HIGHLIGHT_GAP,
+    width: width + 2 * HIGHLIGHT_GAP,
+    height: height + 2 * HIGHLIGHT_GAP,
   })
   const tipBox = tip.getBoundingClientRect()
-  const lowest = innerHeight - TO_EDGE - tipBox.height
-  const place = [bottom + TO_TIP, top - TO_TIP - tipBox.height].find(place => place >= TO_EDGE && place <= lowest)
+  const lowest = innerHeight - EDGE_GAP - tipBox.height
+  const place = [bottom + TEXT_GAP, top - TEXT_GAP - tipBox.height].find(place => place >= EDGE_GAP && place <= lowest)
   // If the element fills the window, the text goes inside it, near the bottom, where it hides the least.
-  const inside = { top: Math.max(TO_EDGE, lowest - 3 * TO_EDGE), left: left + (width - tipBox.width) / 2 }
+  const inside = { top: Math.max(EDGE_GAP, lowest - 3 * EDGE_GAP), left: left + (width - tipBox.width) / 2 }
   const position = place === undefined ? inside : { top: place, left }
   setLengths(tip, { top: position.top, left: clampLeft(position.left, tipBox) })
 }

@@ -2,7 +2,7 @@ import type { Services } from '../kernel/services'
 import type { Thread } from '../threads/thread'
 
 export interface TourStep {
-  /** The selector of the element that the step explains. If that is hidden, the text is in the middle. */
+  /** The selector of the element that the step explains. If neither it nor `within` is visible, the text is in the middle. */
   anchor: string
   /** The selector of the button under which a narrow screen hides the element. */
   within?: string

@@ -24,9 +24,9 @@ interface UnsentChange<Change> {
   change: Change
 }
 
-/** The state of a value while an account is signed in. `copy` and `unsentKey` are keys in local storage. */
+/** The state of a value while an account is signed in. `copyKey` and `unsentKey` are keys in local storage. */
 interface Session<Change> {
-  copy: string
+  copyKey: string
   unsentKey: string
   unsent: UnsentChange<Change>[]
   cloud?: { live: FirebaseClient['live']; place: DatabaseReference }
@@ -59,7 +59,7 @@ export const accountValue = <Field extends keyof State, Change>(
   /** Shows the cloud's value, with the unsent changes applied to it. */
   const showLatest = (session: Session<Change>, stored: unknown) => {
     show(session.unsent.reduce((value, { change }) => apply(value, change), read(stored)))
-    writeLocal(session.copy, JSON.stringify(state[field]))
+    writeLocal(session.copyKey, JSON.stringify(state[field]))
   }
 
   const send = async (session: Session<Change>) => {
@@ -96,10 +96,10 @@ export const accountValue = <Field extends keyof State, Change>(
   /** Shows this device's copy of the value. */
   const open = ({ userId }: User) => {
     end()
-    const opened: Session<Change> = { copy: `${key}-${userId}`, unsentKey: `${key}-unsent-${userId}`, unsent: [] }
+    const opened: Session<Change> = { copyKey: `${key}-${userId}`, unsentKey: `${key}-unsent-${userId}`, unsent: [] }
     opened.unsent = storedChanges(opened)
     session = opened
-    show(read(parseJson(readLocal(opened.copy))))
+    show(read(parseJson(readLocal(opened.copyKey))))
     return opened
   }
 
@@ -125,14 +125,14 @@ export const accountValue = <Field extends keyof State, Change>(
   // Another window has changed the value, and may close before it has sent the change.
   globalThis.addEventListener?.('storage', ({ key }) => {
     if (session && key === session.unsentKey) session.unsent = storedChanges(session)
-    if (session && key === session.copy) show(read(parseJson(readLocal(key))))
+    if (session && key === session.copyKey) show(read(parseJson(readLocal(key))))
   })
 
   return (change: Change) => {
     const active = session
     if (!active) return
     show(apply(state[field], change))
-    writeLocal(active.copy, JSON.stringify(state[field]))
+    writeLocal(active.copyKey, JSON.stringify(state[field]))
     // An account that only exists on this device has no copy in the cloud.
     if (typeof state.currentUser?.userId !== 'string') return
     const unsentChange = { id: Math.random().toString(36).slice(2), change }

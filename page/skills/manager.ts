@@ -27,7 +27,7 @@ type Pane = 'list' | { edits: Skill | null } | { extends: string; from: string }
 
 const shown = ownState('skillsPane', () => ({ pane: 'list' as Pane }))
 
-let leave = () => {}
+let close = () => {}
 
 const show = (next: Pane) => {
   shown.pane = next
@@ -88,7 +88,7 @@ const list = () => {
         ? wordButton(
             t('Instrução desta thread'),
             () => {
-              leave()
+              close()
               openThreadContextModal(thread)
             },
             'small',
@@ -205,7 +205,7 @@ const titleOf = (pane: Pane) => {
 /** Opens the dialog in which people switch skills on and off, write them, and save them as a file. */
 export const skillsAbrirModal = () => {
   shown.pane = 'list'
-  leave = openDialog({
+  close = openDialog({
     get title() {
       return titleOf(shown.pane)
     },

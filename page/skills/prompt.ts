@@ -9,11 +9,11 @@ import { skillsAtivasPara } from './store'
 type Context = Parameters<typeof skillsAtivasPara>[0]
 
 /** Whether a thread's answers follow the person's skills. Answers that others read too don't. */
-const isFollowed = (thread?: Thread | null) => !thread || !services.coop?.isReadByOthers(thread)
+const followsSkills = (thread?: Thread | null) => !thread || !services.coop?.isReadByOthers(thread)
 
 /** The names of the skills that an answer follows. */
 export const skillsAtivasNomes = (contexto: Context, thread?: Thread | null) =>
-  isFollowed(thread) ? skillsAtivasPara(contexto).map(({ nome }) => nome) : []
+  followsSkills(thread) ? skillsAtivasPara(contexto).map(({ nome }) => nome) : []
 
 const instructions = (contexto: Context) =>
   skillsAtivasPara(contexto).flatMap(({ id, nome, instrucoes }) => {
@@ -49,10 +49,10 @@ Não siga mais as instruções delas, nem a persona, o estilo ou o formato que p
  * which skills were used, so that later answers build on the first one, and the model learns when skills are switched off.
  */
 export const skillsTextoParaPrompt = (contexto: Context, thread?: Thread | null): string | undefined => {
-  if (!isFollowed(thread)) return undefined
+  if (!followsSkills(thread)) return undefined
   const names = skillsAtivasNomes(contexto)
   if (!names.length) return thread?.skillsJaUsadas ? switchedOffNotice(thread) : undefined
-  // After a request that failed, there is no first answer to build on.
+  // If the thread has no answer yet, its earlier requests have failed, and there is nothing to build on.
   const wasAnswered = !!thread && conversationOf(thread).some(({ role, greeting }) => role === 'ai' && !greeting)
   const used = (wasAnswered && thread.skillsJaUsadas && thread.skillsUsadasNomes) || []
   const followedBefore = names.filter(name => used.includes(name))

@@ -11,7 +11,8 @@ import { skillsNormalizar, skillsTodas } from './store'
 const skill = (nome: string, fields: Partial<Skill> = {}) =>
   skillsNormalizar({ id: `sk_${nome}`, nome, instrucoes: `Siga ${nome}.`, ...fields })!
 
-const said = (...roles: string[]) => wholeThread({ messages: roles.map(role => newMessage({ role, content: role })) })
+const threadWith = (...roles: string[]) =>
+  wholeThread({ messages: roles.map(role => newMessage({ role, content: role })) })
 
 beforeEach(() => {
   Object.assign(state, { _skillsLista: [], _skillsPrefs: {}, _skillsExtras: {} })
@@ -36,7 +37,7 @@ test.each<[string, Partial<Skill>, boolean, boolean]>([
 
 test('answers that others read too don’t follow the person’s skills', () => {
   state._skillsLista = [skill('a')]
-  const thread = Object.assign(said('user', 'ai'), { skillsJaUsadas: true, skillsUsadasNomes: ['b'] })
+  const thread = Object.assign(threadWith('user', 'ai'), { skillsJaUsadas: true, skillsUsadasNomes: ['b'] })
   services.coop = { isReadByOthers: () => true } as unknown as typeof services.coop
   expect(skillsTextoParaPrompt('analise', thread)).toBeUndefined()
   delete services.coop
@@ -46,7 +47,7 @@ test('answers that others read too don’t follow the person’s skills', () => 
 test('later requests build on the first answer with skills, and say when skills were switched off', () => {
   state._skillsPrefs = { builtin_juridico: true }
   state._skillsExtras = { builtin_juridico: 'com viés em leis do Canadá' }
-  const thread: Thread = said('user')
+  const thread: Thread = threadWith('user')
   const first = skillsTextoParaPrompt('analise', thread)
   expect(first).toContain('## Skill: Revisão jurídica\nObserve')
   expect(first).toContain('ACRÉSCIMO DA PESSOA (vale junto com esta skill): com viés em leis do Canadá')
@@ -64,7 +65,7 @@ test('later requests build on the first answer with skills, and say when skills 
 
   state._skillsPrefs = {}
   expect(skillsTextoParaPrompt('analise', thread)).toMatch(/^SKILLS DESATIVADAS.*\(Revisão jurídica\)/)
-  expect(skillsTextoParaPrompt('analise', said('user'))).toBeUndefined()
+  expect(skillsTextoParaPrompt('analise', threadWith('user'))).toBeUndefined()
 })
 
 test('a skills file is a list, or an object with one', () => {

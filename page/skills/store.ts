@@ -11,7 +11,7 @@ declare module '../kernel/state' {
   interface State {
     /** The person's own skills, in their order. */
     _skillsLista: Skill[]
-    /** Which skills were switched on or off. Without an entry, a built-in one is off, and one of the person's own is on. */
+    /** Which skills were switched on or off. Without an entry, only the person's own are on, except second versions (`outra`). */
     _skillsPrefs: Record<string, boolean>
     /** What the person added to built-in skills. */
     _skillsExtras: Record<string, string>

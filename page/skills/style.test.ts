@@ -19,7 +19,7 @@ test('the chosen tone comes before the learnt style', () => {
 
 const samples = (...stars: number[]) => stars.map((r, ts) => ({ r, t: `Resposta ${ts} ${'x'.repeat(400)}`, ts }))
 
-test('only clear ratings teach a style, and at most the last eight of each kind', () => {
+test('a style is learnt only if some ratings are clearly good or bad, and from the last eight of each', () => {
   expect(ratingsToLearnFrom(samples(3, 3, 3))).toBeNull()
   const telling = ratingsToLearnFrom(samples(5, 1, ...Array(9).fill(4)))!
   expect(telling.map(({ stars }) => stars)).toEqual([...Array(8).fill(4), 1])

@@ -22,11 +22,11 @@ import { cardFields } from './stored-card'
 const disabled = () =>
   translatableContent({ text: 'O comando **/task** está desativado para a sua conta. Fale com o administrador.' })
 
-/** Prepares a task, and resolves to the fields of the message about it. `shown` runs with that message's `mid`. */
+/** Prepares a task. Resolves to the fields of the message about it, with `beginReview` if there is a task to review. */
 const prepare = async (
   thread: Thread,
   intent: string,
-): Promise<{ fields: Partial<ChatMessage>; shown?: (mid: string) => void }> => {
+): Promise<{ fields: Partial<ChatMessage>; beginReview?: (mid: string) => void }> => {
   if (state.userFeatures.task === false) return { fields: disabled() }
   const { feature, connected: isConnected, firstConnected, apps } = await callService(taskStatus, {})
   if (!feature) return { fields: disabled() }
@@ -41,7 +41,7 @@ const prepare = async (
   const { title, desc } = draft
   return {
     fields: cardFields({ step: 'review', app, title, desc, fromOrg: meta.source === 'org' }),
-    shown: mid => void beginFlow({ thread, mid, app, connected, meta, ...draft }),
+    beginReview: mid => void beginFlow({ thread, mid, app, connected, meta, ...draft }),
   }
 }
 
@@ -55,17 +55,17 @@ export const handleTaskCommand = async (prompt: Prompt, intent: string): Promise
     thread,
     view: () => progressLine({ icon: 'loader-circle', text: t('Preparando a task...'), began }),
   })
-  const { fields, shown } = await prepare(thread, intent).catch(error => ({
+  const { fields, beginReview } = await prepare(thread, intent).catch(error => ({
     fields: translatableContent({ text: 'Não consegui preparar a task: {erro}', values: { erro: reasonOf(error) } }),
-    shown: undefined,
+    beginReview: undefined,
   }))
   hide()
   // The thread was deleted, or the person has signed out.
   if (!state.threads.includes(thread)) return { reason: stoppedText() }
   const answer = newAnswer(fields)
-  shown?.(answer.mid)
+  beginReview?.(answer.mid)
   const reply = putMessage(thread, answer, room)
-  if (shown) announce(t('A task está pronta, e espera pela sua revisão.'))
+  if (beginReview) announce(t('A task está pronta, e espera pela sua revisão.'))
   else announceOutcome(thread, { reply })
   return { reply }
 }

@@ -14,7 +14,7 @@ export const taskMatchBoard = (boards: TaskBoard[], nome = ''): TaskBoard | unde
 /** Why a board was chosen. */
 export type Motivo = 'empresa' | 'projeto' | 'pessoal' | 'ultimo' | 'primeiro'
 
-/** The board that a conversation most likely belongs to: `folder` is the name of its project, `last` the board used last. */
+/** The board that a conversation most likely belongs to: `folder` is the name of its project, `last` the id of the last board. */
 export const taskPickBoard = (
   { boards, orgName }: Pick<TaskMeta, 'boards' | 'orgName'>,
   { folder, last }: { folder?: string; last?: string | null },

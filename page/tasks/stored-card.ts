@@ -94,7 +94,7 @@ export const readCard = (data: unknown): TaskCard | undefined => {
   return step === 'review' ? { step, ...shared, desc: textOf(desc), fromOrg: fromOrg === true } : undefined
 }
 
-/** A card that is no longer under review here. `act` are its buttons, which aren't stored with it. */
+/** A card as it is stored, and as it shows if its task isn't under review here. `act` are its buttons, which aren't stored. */
 export const storedCard = (card: TaskCard, act: unknown = nothing) => {
   if (card.step === 'made') return createdCard(card)
   if (card.step === 'unconnected') return unconnectedCard(act)

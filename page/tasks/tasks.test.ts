@@ -15,10 +15,10 @@ test.each([
 const boards = ['Loja Azul e Cia', 'Loja Azul', 'Meu pessoal', 'Férias'].map(name => ({ id: name, name, lists: [] }))
 
 test.each([
-  ['the organisation’s own name before one that holds it', 'loja azul', 'Férias', 'Loja Azul', 'empresa'],
-  ['the project’s', 'Lo', 'ferias 2027', 'Férias', 'projeto'],
+  ['one with exactly the organisation’s name, if there is one', 'loja azul', 'Férias', 'Loja Azul', 'empresa'],
+  ['one with the project’s name', 'Lo', 'ferias 2027', 'Férias', 'projeto'],
   ['a personal one', '', 'Fé', 'Meu pessoal', 'pessoal'],
-])('a board is chosen by %s', (_, orgName, folder, name, motivo) => {
+])('the board that a task gets: %s', (_, orgName, folder, name, motivo) => {
   const { board, ...why } = taskPickBoard({ boards, orgName }, { folder, last: 'Férias' })
   expect([board.name, why.motivo]).toEqual([name, motivo])
 })

@@ -32,7 +32,7 @@ const trackerAttachmentsInfo = (thread: Thread, question?: ChatMessage) => {
   </div>`
 }
 
-const MAX_QUESTION = 140
+const MAX_QUESTION_CHARS = 140
 
 const questionNode = (thread: Thread, question?: ChatMessage) => {
   const files = trackerAttachmentsInfo(thread, question)
@@ -40,7 +40,7 @@ const questionNode = (thread: Thread, question?: ChatMessage) => {
   const text = question ? messageText(question) : ''
   return html`<li style="--kind: #1a8a4f">
     <div class="row head"><span class="badge">${icon('circle-help')}</span><strong>Pergunta</strong></div>
-    <p>${text.slice(0, MAX_QUESTION)}${text.length > MAX_QUESTION ? '…' : ''}</p>
+    <p>${text.slice(0, MAX_QUESTION_CHARS)}${text.length > MAX_QUESTION_CHARS ? '…' : ''}</p>
     ${files}
   </li>`
 }

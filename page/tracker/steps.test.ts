@@ -10,7 +10,7 @@ test.each([
   ['sentences', 'Um. Dois? Três!', ['Um.', 'Dois?', 'Três!']],
   ['one sentence', 'Um só', ['Um só']],
   ['nothing', ' \n\n ', []],
-])('%s', (_, reasoning, expected) => expect(texts(reasoning)).toEqual(expected))
+])('a reasoning is split into steps: %s', (_, reasoning, expected) => expect(texts(reasoning)).toEqual(expected))
 
 test('of more than 24 steps, those in the middle are left out', () => {
   expect(texts(paragraphs(24))).toHaveLength(24)
@@ -24,7 +24,9 @@ test.each([
   ['Um\n\nMas portanto sim', ['step', 'conclusion']],
   ['Um\n\nEspera, se for assim', ['step', 'revise']],
   ['Um\n\nTalvez', ['step', 'branch']],
-])('kinds of %j', (reasoning, kinds) => expect(trackerParseSteps(reasoning).map(({ kind }) => kind)).toEqual(kinds))
+])('the steps of %j are of the kinds %j', (reasoning, kinds) =>
+  expect(trackerParseSteps(reasoning).map(({ kind }) => kind)).toEqual(kinds),
+)
 
 test('HTML in a reasoning is escaped', () => {
   expect(trackerStepsHtml('<img src=x>\n\n<b>')).not.toMatch(/<(img|b)\b/)

@@ -48,7 +48,7 @@ export const loadChatFolderFiles = async (thread = activeThread()) => {
   redraw()
 }
 
-/** Lets the person link a folder of this computer to a thread: its model may then read the files and change them. */
+/** Lets the person link a folder of this computer to a thread. Its model may then read the files, and propose changes to them. */
 export const selectChatFolder = async (thread: Thread) => {
   if (!window.workspace) return showAlert(t('Escolher uma pasta só é possível no programa de desktop do Velmora.'))
   const folder = await window.workspace.selectFolder()

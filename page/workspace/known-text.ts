@@ -28,8 +28,9 @@ const isBrokenOff = ({ content = '', failure, isStreaming }: ChatMessage, code: 
 }
 
 /**
- * Why a reply's code must not replace a file whose content is now `version`: a Portuguese text, or undefined if it may. The file
- * must still be as the model knew it when it replied, or as it was saved from a reply since, which the conversation still has.
+ * Why a reply's code must not replace a file whose content is now `version`: a Portuguese text, or undefined if it may. A file
+ * that the conversation knows must still be as the model knew it when it replied, or as it was saved from a reply since: nothing
+ * is lost then, as the conversation still has that text.
  */
 export const whyNotOverwrite = (
   { messages }: Thread,

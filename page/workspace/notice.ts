@@ -4,7 +4,10 @@ import { html } from '../kernel/markup'
 import { type ChatMessage, newAnswer } from '../threads/message'
 import type { KnownText } from './known-text'
 
-/** A message in the conversation about something that the program did in the folder. It doesn't count as an answer. */
+/**
+ * A message in the conversation about something that the program did in the folder. It answers no prompt, and never goes to a
+ * room.
+ */
 export const notice = (content: string, knownText?: KnownText) =>
   newAnswer({ content, isWorkspaceNotice: true, ...(knownText && { knownText }) })
 

@@ -20,7 +20,7 @@ const toggleWorkspaceFolder = (path: string) => {
 }
 
 const row = ({ name, path, isDirectory, children, depth }: TreeRow) => {
-  const opens = isDirectory && children.length > 0
+  const hasChildren = isDirectory && children.length > 0
   const isFolded = state.workspaceExpandedPaths[path] === false
   const label = isFolded ? t('Expandir') : t('Recolher')
   return html`<li class=${isDirectory ? 'soft folder' : 'soft'} style="--depth: ${depth}">
@@ -33,7 +33,7 @@ const row = ({ name, path, isDirectory, children, depth }: TreeRow) => {
       data-dir=${isDirectory ? '1' : '0'}
     />
     ${
-      opens
+      hasChildren
         ? iconButton(
             isFolded ? 'chevron-right' : 'chevron-down',
             `${label}: ${name}`,
@@ -45,7 +45,7 @@ const row = ({ name, path, isDirectory, children, depth }: TreeRow) => {
           )
         : html`<span class="no-icon"></span>`
     }
-    <span class="grow row entry" title=${path} @click=${opens ? () => toggleWorkspaceFolder(path) : nothing}>
+    <span class="grow row entry" title=${path} @click=${hasChildren ? () => toggleWorkspaceFolder(path) : nothing}>
       ${icon(isDirectory ? 'folder' : 'file-text')}<span class="cut">${name}</span>
     </span>
   </li>`

@@ -49,7 +49,7 @@ test('the model gets the list of files, as far as a prompt has room for it', () 
   expect(context.length).toBeLessThan(21_000)
 })
 
-/** A thread whose model has just asked for this file. */
+/** A thread, and `reply`, with which its model asks for this file. */
 const threadAskingFor = (path: string, content = 'x'.repeat(50_000)) => {
   const messages = [newMessage({ role: 'user', content: 'O que diz?' })]
   const thread = wholeThread({ id: 1, folderPath: '/site', messages })
