@@ -154,8 +154,8 @@ export interface ToolCall {
 export interface EnginePermissionRequest extends TurnRef {
   id: string
   /**
-   * What an "always" applies to. For a tool server's tool it comes from `approvalPattern`, so that no other tool can pass for it by
-   * taking its name.
+   * What an "always" applies to. For a tool server's tool it comes from `approvalPattern`, so that no other tool can pass for it
+   * by taking its name.
    */
   pattern: string
   title: string

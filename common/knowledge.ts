@@ -119,7 +119,7 @@ export const exportKnowledge = route('/knowledge/export', {
 }).answers<{ nodes: number; edges: number; docs: number }>()
 
 /** Copies a thread's knowledge to another thread. The first one keeps it. */
-export const transferKnowledge = route('/knowledge/transfer', {
+export const copyThreadKnowledge = route('/knowledge/transfer', {
   fromThreadId: v.number(),
   toThreadId: v.number(),
 }).answers<{ nodes: number; edges: number }>()

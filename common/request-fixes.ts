@@ -179,9 +179,9 @@ export const newRequestFixes = (body: CompletionRequest, model: string) => {
       return true
     },
     /** Whether the pictures had to be left out. */
-    isUnseen: () => applied.has(WITHOUT_PICTURES),
+    omitsPictures: () => applied.has(WITHOUT_PICTURES),
     /** Learns the fixes once the model has accepted. Nothing is learnt from a refused picture: the next may be fine. */
-    keep() {
+    learn() {
       if (applied.size && !applied.has(WITHOUT_PICTURES)) learntFixes.set(key, applied)
       if (learntFixes.size > MAX_LEARNT) learntFixes.delete(learntFixes.keys().next().value!)
     },

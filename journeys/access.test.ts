@@ -2,7 +2,7 @@ import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
 import { goToGrid, newThread, send, waitForReply } from './conversation'
-import { ana, fillSignUp, newDevice, signInNewAccount, startVelmora, temporaryFolder } from './kit'
+import { ana, newDevice, signInNewAccount, startVelmora, submitSignUp, temporaryFolder } from './kit'
 
 /** Finds serious accessibility problems on the current screen. */
 const barriers = async (page: Page) => {
@@ -48,7 +48,7 @@ test.each(DEVICES)('no screen on %s has accessibility problems, in light or dark
   await page.goto(velmora.url)
   await page.getByLabel('E-mail').waitFor()
   await check('sign-in')
-  await fillSignUp(page, ana, velmora.invite)
+  await submitSignUp(page, ana, velmora.invite)
   await press(page, 'Designer')
   await check('first question')
   await press(page, 'Continuar')

@@ -6,8 +6,6 @@ import { conversation, isStored, newThread, send } from './conversation'
 import {
   ana,
   bruno,
-  fillSignUp,
-  logOut,
   makeAccount,
   newDevice,
   newGate,
@@ -15,9 +13,11 @@ import {
   register,
   signIn,
   signInNewAccount,
+  signOut,
   signUp,
   skipQuestions,
   startVelmora,
+  submitSignUp,
   temporaryFolder,
 } from './kit'
 
@@ -50,7 +50,7 @@ test('the first administrator signs up with the printed code, another person see
   await page.getByRole('button', { name: 'Voltar' }).first().click()
   await page.getByRole('article', { name: 'Segredo da Ana' }).waitFor()
 
-  await logOut(page)
+  await signOut(page)
   await signUp(page, first.url, bruno, first.invite)
   await page.getByTitle('Bruno Melo').waitFor()
   await expect.poll(() => page.getByRole('article', { name: 'Segredo da Ana' }).count()).toBe(0)
@@ -60,7 +60,7 @@ test('the first administrator signs up with the printed code, another person see
   expect(second.invite).toBe('')
   await page.reload()
   await page.getByTitle('Bruno Melo').waitFor()
-  await logOut(page)
+  await signOut(page)
   await signIn(page, second.url, ana)
   await page.getByRole('article', { name: 'Segredo da Ana' }).waitFor()
 
@@ -108,7 +108,7 @@ test('after a backup is restored, people who joined later sign up again and keep
   await second.stop()
   await startVelmora({ VELMORA_DATA: backup, PORT })
   await page.reload()
-  await fillSignUp(page, { ...bruno, password: 'uma senha nova 3' }, first.invite)
+  await submitSignUp(page, { ...bruno, password: 'uma senha nova 3' }, first.invite)
   await page.getByRole('article', { name: 'Minha viagem', exact: true }).waitFor()
 })
 
@@ -134,7 +134,7 @@ test('a failed sign-in or sign-up shows the reason in the form and keeps the fie
   await page.getByRole('button', { name: 'Entrar' }).click()
   await showsError('O serviço falhou. Tente de novo em instantes.')
 
-  await fillSignUp(page, { ...ana, password: 'curta' }, velmora.invite)
+  await submitSignUp(page, { ...ana, password: 'curta' }, velmora.invite)
   await showsError('Senha deve ter mínimo 8 caracteres.')
   await page.getByLabel('Senha', { exact: true }).fill(ana.password)
   await page.getByRole('button', { name: 'Criar conta' }).click()
@@ -147,8 +147,8 @@ test('a failed sign-in or sign-up shows the reason in the form and keeps the fie
   await page.getByRole('button', { name: 'Criar conta' }).click()
   await skipQuestions(page)
 
-  await logOut(page)
-  await fillSignUp(page, ana, velmora.invite)
+  await signOut(page)
+  await submitSignUp(page, ana, velmora.invite)
   await showsError('Este e-mail já está cadastrado.')
 })
 
@@ -163,7 +163,7 @@ test('without hosted services an account lives on the device, and a six-digit co
   const requests: string[] = []
   page.on('request', request => request.method() !== 'GET' && requests.push(request.url()))
   await page.goto(velmora.url)
-  await fillSignUp(page, ana, 'casa-aberta')
+  await submitSignUp(page, ana, 'casa-aberta')
   const code = await page.locator('.shown-code output').innerText()
   const typeCode = async (digits: string) => {
     await page.locator('[name=digit]').first().click()
@@ -181,7 +181,7 @@ test('without hosted services an account lives on the device, and a six-digit co
   await page.keyboard.press('Escape')
   await page.reload()
   await page.getByRole('button', { name: 'Pular tour' }).click()
-  await logOut(page)
+  await signOut(page)
   await signIn(page, velmora.url, { ...ana, email: ana.email.toUpperCase() })
   expect(requests).toEqual([])
 
@@ -200,14 +200,14 @@ test('without hosted services an account lives on the device, and a six-digit co
   const server = panel.getByText('notas', { exact: true })
   await server.waitFor()
   await page.keyboard.press('Escape')
-  await logOut(page)
-  await fillSignUp(page, bruno, 'OUTRO')
+  await signOut(page)
+  await submitSignUp(page, bruno, 'OUTRO')
   await typeCode(await page.locator('.shown-code output').innerText())
   await skipQuestions(page)
   await openPanel()
   await panel.getByText('Nenhum servidor MCP ainda.').waitFor()
   await page.keyboard.press('Escape')
-  await logOut(page)
+  await signOut(page)
   await signIn(page, velmora.url, ana)
   await openPanel()
   await server.waitFor()
@@ -241,7 +241,7 @@ test('two windows of one account show each other’s threads, and a sign-out end
   await left.reload()
   await left.getByRole('article', { name: 'Da direita' }).waitFor()
   await left.getByRole('article', { name: 'Da esquerda' }).waitFor()
-  await logOut(left)
+  await signOut(left)
   await right.getByLabel('E-mail').waitFor()
 })
 

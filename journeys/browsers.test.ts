@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { findProgram } from '../service/browser'
 import { ana, atTheEnd, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
-import { before, startFirefox, startWebKit } from './web-driver'
+import { personAt, startFirefox, startWebKit } from './web-driver'
 
 declare module 'vitest' {
   interface TaskMeta {
@@ -51,7 +51,7 @@ test.for(BROWSERS)('sign-up, chat and rooms work in $name', async ({ name, progr
     MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'k', models: ['modelo-a'], vision: true }),
   })
   const command = await start()
-  const person = before(command)
+  const person = personAt(command)
   await command('Navigate', { url: await startSlowProxy(service.url) })
   await person.sees('Outro lugar')
   await person.open(service.url)

@@ -13,13 +13,13 @@ import {
 import {
   ana,
   bruno,
-  logOut,
   newDevice,
   newGate,
   newTestSequence,
   type RunningService,
   signIn,
   signInNewAccount,
+  signOut,
   startVelmora,
   temporaryFolder,
 } from './kit'
@@ -378,7 +378,7 @@ test('a sign-out during a reply keeps it in its account, and the next account se
   await send(page, 'Pergunta da Ana')
   const asked = await half
   await reads('Segredo da Ana')
-  await logOut(page)
+  await signOut(page)
   await asked.hungUp
   api.answer = says('Olá, Bruno.')
   await signInNewAccount(page, service.url, bruno, service.invite)
@@ -388,7 +388,7 @@ test('a sign-out during a reply keeps it in its account, and the next account se
   await waitForReply(page)
   await expect.poll(() => page.locator('body').innerText()).not.toMatch(/Ana|Diário/)
 
-  await logOut(page)
+  await signOut(page)
   await signIn(page, service.url, ana)
   await openThread(page, 'Diário')
   await reads('Segredo da Ana')

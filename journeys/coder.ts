@@ -7,7 +7,7 @@ import type { Person } from './kit'
 import { type ScriptedApi, type ScriptedRequest, says, startScriptedApi } from './scripted-api'
 
 /** The button that opens the coding screen with our own engine. */
-export const CODE_BUTTON = findOpencode() ? 'Laboratório/Agente' : 'Código/Terminal'
+export const OWN_ENGINE_BUTTON = findOpencode() ? 'Laboratório/Agente' : 'Código/Terminal'
 
 /** Replaces `opencode` by a stand-in on machines where it isn't installed. */
 export const OPENCODE_STAND_IN: Record<string, string> = findOpencode()

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { beforeAll, expect } from 'vitest'
-import { CODE_BUTTON, type Coder, environmentFor, startCoder, startPlannedModel } from './coder'
+import { type Coder, environmentFor, OWN_ENGINE_BUTTON, startCoder, startPlannedModel } from './coder'
 import { ana, newTestSequence } from './kit'
 import { calls, later, type ScriptedApi, type ScriptedRequest, says } from './scripted-api'
 
@@ -13,7 +13,7 @@ let coder: Coder
 beforeAll(async () => {
   ;({ api, plans } = await startPlannedModel())
   coder = await startCoder(ana, environmentFor(api))
-  await coder.page.getByRole('button', { name: CODE_BUTTON }).click()
+  await coder.page.getByRole('button', { name: OWN_ENGINE_BUTTON }).click()
   await coder.open('loja', { 'preço.txt': 'R$ 10' })
 })
 
@@ -125,7 +125,7 @@ test('a computer whose device token was revoked gets a new one when its agent ne
   await page.getByRole('dialog').last().getByRole('button', { name: 'Revogar' }).click()
   await page.getByText('Nenhum computador ainda.').waitFor()
   await page.keyboard.press('Escape')
-  await page.getByRole('button', { name: CODE_BUTTON }).click()
+  await page.getByRole('button', { name: OWN_ENGINE_BUTTON }).click()
   await button('Chat').click()
   await ask('Continua aí?')
   await idle()

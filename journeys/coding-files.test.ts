@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { CODE_BUTTON } from './coder'
+import { OWN_ENGINE_BUTTON } from './coder'
 import { type Computer, newComputer } from './computer'
 import { ana, newGate, newTestSequence } from './kit'
 import { calls, type ScriptedApi, says, startScriptedApi } from './scripted-api'
@@ -46,7 +46,7 @@ const run = async (command: string) => {
 }
 
 /** Opens the coding screen with our own engine. */
-const openScreen = () => page.getByRole('button', { name: CODE_BUTTON }).click()
+const openScreen = () => page.getByRole('button', { name: OWN_ENGINE_BUTTON }).click()
 
 beforeAll(async () => {
   api = await startScriptedApi()

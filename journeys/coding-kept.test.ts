@@ -2,7 +2,7 @@ import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { CODE_BUTTON, type Coder, environmentFor, type Step, startCoder, startPlannedModel } from './coder'
+import { type Coder, environmentFor, OWN_ENGINE_BUTTON, type Step, startCoder, startPlannedModel } from './coder'
 import { ana, newGate, newTestSequence } from './kit'
 import { calls, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
@@ -24,14 +24,14 @@ beforeAll(async () => {
   page = coder.page
   await page.evaluate(url => localStorage.setItem('velmora-local-llm-url', url), local.url)
   await page.reload()
-  await page.getByRole('button', { name: CODE_BUTTON }).click()
+  await page.getByRole('button', { name: OWN_ENGINE_BUTTON }).click()
 })
 
 /** Starts the program and opens the coding screen. */
 const start = async () => {
   coder.desktop = await coder.computer.start()
   page = coder.page
-  await page.getByRole('button', { name: CODE_BUTTON }).click()
+  await page.getByRole('button', { name: OWN_ENGINE_BUTTON }).click()
 }
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })

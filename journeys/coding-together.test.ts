@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { CODE_BUTTON, type Coder, environmentFor, startCoder, startPlannedModel } from './coder'
+import { type Coder, environmentFor, OWN_ENGINE_BUTTON, startCoder, startPlannedModel } from './coder'
 import { newThread, openThread } from './conversation'
 import {
   ana,
@@ -37,7 +37,7 @@ beforeAll(async () => {
   colleague.page.on('websocket', socket => socket.on('framereceived', ({ payload }) => void (received += payload)))
   await colleague.page.reload()
   await colleague.page.getByTitle('Bruno Melo').waitFor()
-  for (const { page } of [host, colleague]) await page.getByRole('button', { name: CODE_BUTTON }).click()
+  for (const { page } of [host, colleague]) await page.getByRole('button', { name: OWN_ENGINE_BUTTON }).click()
 })
 
 /** A project of the host in the list where the colleague chooses what to watch. */
@@ -197,7 +197,7 @@ test('colleagues return to their own project when they stop watching or the host
 
 test('people in a thread’s room see the host’s agents only while the host allows it', async () => {
   const button = ({ page }: Coder, name: string) => page.getByRole('button', { name, exact: true })
-  const openCode = ({ page }: Coder) => page.getByRole('button', { name: CODE_BUTTON }).click()
+  const openCode = ({ page }: Coder) => page.getByRole('button', { name: OWN_ENGINE_BUTTON }).click()
   for (const { page } of [host, colleague]) await page.getByRole('banner').getByTitle('Fechar').click()
   await newThread(host.page, 'Mudança da loja')
   await button(host, 'Co-Op: colaborar nesta thread').click()
@@ -266,7 +266,7 @@ test('an agent’s events are deleted from the room when the host’s window clo
   }
   const showAgents = async () => {
     await page.getByRole('button', { name: 'Voltar', exact: true }).click()
-    await page.getByRole('button', { name: CODE_BUTTON }).click()
+    await page.getByRole('button', { name: OWN_ENGINE_BUTTON }).click()
     await page.locator('#codeCoopBtn').click()
     await page.getByRole('button', { name: 'Mostrar à sala' }).click()
   }

@@ -5,7 +5,7 @@ import { chromium, type Page } from 'playwright-core'
 import { vi } from 'vitest'
 import { DESKTOP_ORIGIN } from '../common/desktop'
 import { findBrowser } from '../service/browser'
-import { actLikePerson, atTheEnd, fillSignUp, type Person, temporaryFolder } from './kit'
+import { atTheEnd, type Person, prepareContext, submitSignUp, temporaryFolder } from './kit'
 
 /** Starts a virtual screen for real windows, and returns its DISPLAY. */
 export const newScreen = () =>
@@ -109,7 +109,7 @@ export const newComputer = async (
       },
       { timeout: 60_000, interval: 100 },
     )
-    await actLikePerson(page.context())
+    await prepareContext(page.context())
     const outside = join(home, 'outside')
     const invite = () => vi.waitUntil(() => running.output().match(/administrator:\n(\S+)\n/)?.[1], TIMEOUT)
     const pages = () => page.context().pages()
@@ -127,7 +127,7 @@ export const newComputer = async (
       },
       openedUrls: () => (existsSync(outside) ? readFileSync(outside, 'utf8').trim().split('\n') : []),
       async signUp(person, code) {
-        await fillSignUp(page, person, code ?? (await invite()))
+        await submitSignUp(page, person, code ?? (await invite()))
         await page.getByTitle(person.name).waitFor()
       },
       async quit() {

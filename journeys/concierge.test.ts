@@ -1,16 +1,16 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startFakeVendors } from '../service/tasks/fake-vendors'
-import { card, conciergeBox, conversation, panel, request, threadIdIn, waitForReply } from './concierge'
+import { askConcierge, card, conciergeBox, conciergePanel, conversation, threadIdIn, waitForReply } from './concierge'
 import { goToGrid, newThread, openThread, promptBox } from './conversation'
 import {
   ana,
   bruno,
-  logOut,
   makeAccount,
   newDevice,
   type RunningService,
   signIn,
   signInNewAccount,
+  signOut,
   startVelmora,
   temporaryFolder,
 } from './kit'
@@ -100,12 +100,12 @@ test('the concierge moves threads into a new folder, and follows a new message w
     asked => says(`Certo. [[ACAO:adicionar-tag::${threadIdIn(asked, 'Roteiro de Lisboa')}::praia]]`)(asked),
     'Tudo em **Viagem**.',
   )
-  await request(page, 'Crie uma pasta para a viagem e coloque nela as conversas sobre Lisboa')
+  await askConcierge(page, 'Crie uma pasta para a viagem e coloque nela as conversas sobre Lisboa')
   await page.locator('.folder-item', { hasText: 'Viagem' }).getByText('2', { exact: true }).waitFor()
   await expect.poll(() => requests.length).toBe(2)
-  await request(page, 'Não arquive nada, só marque o roteiro com praia')
+  await askConcierge(page, 'Não arquive nada, só marque o roteiro com praia')
   second.now()
-  await panel(page).getByText('Tudo em Viagem.').waitFor()
+  await conciergePanel(page).getByText('Tudo em Viagem.').waitFor()
   await page.getByLabel('Roteiro de Lisboa', { exact: true }).getByText('praia').waitFor()
   // The model chose this action before it got the new message, so it waits for a click.
   await card(page, 'Arquivo').getByRole('button', { name: 'Executar' }).waitFor()
@@ -214,12 +214,12 @@ test('the concierge carries out wishes in five languages without a click', async
     for (const title of ['Feira', 'Jardim']) await newThread(page, title)
     await goToGrid(page)
     for (const { asked } of WISHES) {
-      const answers = panel(page).getByText('Tudo feito')
+      const answers = conciergePanel(page).getByText('Tudo feito')
       const before = await answers.count()
-      await request(page, asked[language])
+      await askConcierge(page, asked[language])
       await expect.poll(() => answers.count()).toBe(before + 1)
     }
-    const buttons = panel(page).locator('.act').getByRole('button', { name: 'Executar' })
+    const buttons = conciergePanel(page).locator('.act').getByRole('button', { name: 'Executar' })
     expect(await buttons.count()).toBe(0)
     await page.getByRole('dialog', { name: 'Configurações' }).getByRole('button', { name: 'Fechar' }).first().click()
     await page.locator('.folder-item', { hasText: 'Casa' }).getByText('2', { exact: true }).waitFor()
@@ -242,9 +242,9 @@ test('typing is not interrupted while the concierge creates, opens and names thr
       says(`[[ACAO:abrir-thread::${threadIdIn(asked, 'Feira')}]]\n[[ACAO:abrir-config]]\n[[ACAO:abrir-skills]]`)(asked),
     'Tudo aberto.',
   )
-  await request(page, 'Comece uma horta, e abra a feira')
+  await askConcierge(page, 'Comece uma horta, e abra a feira')
   let typed = ''
-  const isOver = panel(page).getByText('Tudo aberto.').waitFor()
+  const isOver = conciergePanel(page).getByText('Tudo aberto.').waitFor()
   let isTyping = true
   void isOver.finally(() => (isTyping = false))
   for (let at = 0; isTyping; at++) {
@@ -273,27 +273,27 @@ test('the concierge searches other threads, but reads no private one', async () 
     says(`[[ACAO:resumir-thread::${asked.question.match(/(\d+): Reunião de maio/)![1]}::preços]]`)(asked)
   const reading = later(read)
   scriptAnswers('[[ACAO:buscar::preços]]', reading)
-  await request(page, 'O que decidimos sobre preços?')
+  await askConcierge(page, 'O que decidimos sobre preços?')
   await expect.poll(() => requests.length).toBe(2)
-  await panel(page).getByRole('button', { name: 'Interromper' }).click()
+  await conciergePanel(page).getByRole('button', { name: 'Interromper' }).click()
   reading.now()
   // After the person has stopped it, the next action waits for a click.
   await card(page, 'Ler conteúdo de outra thread').getByRole('button', { name: 'Executar' }).waitFor()
   scriptAnswers('[[ACAO:buscar::preços]]', read, asked =>
     says(asked.question.includes('240 reais') ? 'O plano anual custa **240 reais**.' : 'Não sei.')(asked),
   )
-  await request(page, 'Pode continuar: o que decidimos sobre preços?')
-  await panel(page).getByText('O plano anual custa 240 reais.').waitFor()
+  await askConcierge(page, 'Pode continuar: o que decidimos sobre preços?')
+  await conciergePanel(page).getByText('O plano anual custa 240 reais.').waitFor()
 
   // After a stop, the next question is answered although the last answer never ended.
   scriptAnswers('[[ACAO:buscar::preços]]', () => {})
   const before = requests.length
-  await request(page, 'Busque de novo')
+  await askConcierge(page, 'Busque de novo')
   await expect.poll(() => requests.length).toBe(before + 2)
-  await panel(page).getByRole('button', { name: 'Interromper' }).click()
+  await conciergePanel(page).getByRole('button', { name: 'Interromper' }).click()
   scriptAnswers('Estou aqui.')
-  await request(page, 'Alô?')
-  await panel(page).getByText('Estou aqui.').waitFor()
+  await askConcierge(page, 'Alô?')
+  await conciergePanel(page).getByText('Estou aqui.').waitFor()
 
   await page.locator('.new-thread').click()
   await page.getByLabel('Título da thread').fill('Segredo')
@@ -308,8 +308,8 @@ test('the concierge searches other threads, but reads no private one', async () 
     inOpen(() => 'Não sei nada dela.'),
   )
   await page.getByRole('button', { name: 'Nova conversa' }).click()
-  await request(page, 'O que há nesta thread?')
-  await panel(page).getByText('Não sei nada dela.').waitFor()
+  await askConcierge(page, 'O que há nesta thread?')
+  await conciergePanel(page).getByText('Não sei nada dela.').waitFor()
   await page.getByRole('button', { name: /^Modo Cofre/ }).click()
   scriptAnswers(
     inOpen(id => `[[ACAO:resumir-thread::${id}]]\n[[ACAO:gerar-imagem::um cofre]]`),
@@ -317,33 +317,33 @@ test('the concierge searches other threads, but reads no private one', async () 
   )
   // In a new conversation, since the old one has content of other threads.
   await page.getByRole('button', { name: 'Nova conversa' }).click()
-  await request(page, 'Resuma esta thread e desenhe um cofre')
-  await panel(page).getByText('Ela é privada.').waitFor()
+  await askConcierge(page, 'Resuma esta thread e desenhe um cofre')
+  await conciergePanel(page).getByText('Ela é privada.').waitFor()
   expect(requests.at(-1)!.question).toMatch(/FALHOU: resumir-thread — .*Modo Cofre.*FALHOU: gerar-imagem — .*privada/)
 })
 
 test('the concierge’s prompt goes to the thread that was open, waits for its turn, and keeps the draft there', async () => {
   const page = await signedIn()
   scriptAnswers('[[ACAO:enviar-prompt::Sugira um bolo]]', 'Abra uma thread antes.')
-  await request(page, 'Peça um bolo à IA')
-  await panel(page).getByText('Abra uma thread antes.').waitFor()
+  await askConcierge(page, 'Peça um bolo à IA')
+  await conciergePanel(page).getByText('Abra uma thread antes.').waitFor()
   expect(requests[1].question).toContain('FALHOU: enviar-prompt')
   await newThread(page, 'Receitas')
   await promptBox(page).fill('Um rascunho')
   const cake = later(says('Pronto, respondi.'))
   inThread = cake
   scriptAnswers('[[ACAO:enviar-prompt::Sugira um bolo]]')
-  await request(page, 'Agora sim')
+  await askConcierge(page, 'Agora sim')
   await conversation(page).getByText('Sugira um bolo').waitFor()
 
   // A second prompt has to wait, and the person cancels it.
   await newThread(page, 'Jardim')
   await page.getByRole('button', { name: 'Nova conversa' }).click()
   scriptAnswers('[[ACAO:enviar-prompt::Sugira uma flor]]')
-  await request(page, 'Peça uma flor')
-  await panel(page).getByText('Executando: Enviar prompt no chat e acompanhar').waitFor()
-  await panel(page).getByRole('button', { name: 'Interromper' }).click()
-  await panel(page).getByText('Interrompi a execução.').waitFor()
+  await askConcierge(page, 'Peça uma flor')
+  await conciergePanel(page).getByText('Executando: Enviar prompt no chat e acompanhar').waitFor()
+  await conciergePanel(page).getByRole('button', { name: 'Interromper' }).click()
+  await conciergePanel(page).getByText('Interrompi a execução.').waitFor()
   cake.now()
   await waitForReply(page)
 
@@ -351,14 +351,14 @@ test('the concierge’s prompt goes to the thread that was open, waits for its t
   scriptAnswers('[[ACAO:enviar-prompt::Sugira uma árvore]]', 'Um ipê.')
   const tree = later(says('Plante um ipê.'))
   inThread = tree
-  await request(page, 'Então peça uma árvore')
+  await askConcierge(page, 'Então peça uma árvore')
   await conversation(page).getByText('Sugira uma árvore').waitFor()
   expect(await conversation(page).getByText('Sugira uma flor').count()).toBe(0)
   await openThread(page, 'Receitas')
   await conversation(page).getByText('Pronto, respondi.').waitFor()
   expect(await promptBox(page).inputValue()).toBe('Um rascunho')
   tree.now()
-  await panel(page).getByText('Um ipê.').waitFor()
+  await conciergePanel(page).getByText('Um ipê.').waitFor()
   expect(requests.at(-1)!.question).toContain('DADOS: "Plante um ipê."')
   expect(await conversation(page).getByText('Plante um ipê.').count()).toBe(0)
   await openThread(page, 'Jardim')
@@ -376,7 +376,7 @@ test('a clicked action runs only once, and a follow-up applies to the same threa
     '[[ACAO:enviar-prompt::Mais curto]]',
     'Aí está.',
   )
-  await request(page, 'Peça um poema e crie uma pasta para ele')
+  await askConcierge(page, 'Peça um poema e crie uma pasta para ele')
   await conversation(page).getByText('Um poema').waitFor()
   await card(page, 'Versos').getByRole('button', { name: 'Executar' }).click()
   await card(page, 'Versos').getByText('Concluído').waitFor()
@@ -386,9 +386,9 @@ test('a clicked action runs only once, and a follow-up applies to the same threa
   expect(await page.locator('.folder-item', { hasText: 'Versos' }).count()).toBe(1)
 
   await newThread(page, 'Junho')
-  await request(page, 'Mais curto')
+  await askConcierge(page, 'Mais curto')
   next.now()
-  await panel(page).getByText('Aí está.').waitFor()
+  await conciergePanel(page).getByText('Aí está.').waitFor()
   expect(await conversation(page).getByText('Mais curto').count()).toBe(0)
   await openThread(page, 'Maio')
   await conversation(page).getByText('Mais curto').waitFor()
@@ -404,13 +404,13 @@ test('the concierge opens the right tab of the settings beside its answer', asyn
   ]) {
     await page.setViewportSize({ width, height })
     scriptAnswers('[[ACAO:abrir-config::aparência]]', 'Escolha o tema em **Aparência**.')
-    if (width > 1100) await request(page, 'Onde mudo a aparência?')
-    const answer = panel(page).getByText('Escolha o tema em Aparência.')
+    if (width > 1100) await askConcierge(page, 'Onde mudo a aparência?')
+    const answer = conciergePanel(page).getByText('Escolha o tema em Aparência.')
     await answer.waitFor()
     await settings.getByRole('tab', { name: 'Aparência', selected: true }).waitFor()
     // The dialog and the concierge don't overlap.
     const [dialogBox, panelBox] = await Promise.all(
-      [settings.locator('.modal'), panel(page)].map(one => one.boundingBox()),
+      [settings.locator('.modal'), conciergePanel(page)].map(one => one.boundingBox()),
     )
     expect(dialogBox!.x + dialogBox!.width <= panelBox!.x || dialogBox!.y + dialogBox!.height <= panelBox!.y).toBe(true)
     await answer.click({ trial: true })
@@ -420,36 +420,36 @@ test('the concierge opens the right tab of the settings beside its answer', asyn
 test('a false claim of the model is marked as not done', async () => {
   const page = await signedIn()
   scriptAnswers('Certo, apago agora. [[ACAO:apagar-thread::1]]', says(''))
-  await request(page, 'Apague a thread')
-  await panel(page).getByText('Nada foi feito').waitFor()
+  await askConcierge(page, 'Apague a thread')
+  await conciergePanel(page).getByText('Nada foi feito').waitFor()
   expect(requests[1].question).toContain('FALHOU: apagar-thread')
 
   // The model claims an action without a marker, twice.
-  const nothing = panel(page).getByText('Nada foi feito')
+  const nothing = conciergePanel(page).getByText('Nada foi feito')
   scriptAnswers('Pronto, criei o projeto Casa!', 'Sim, criei o projeto Casa!')
-  await request(page, 'Crie um projeto Casa')
+  await askConcierge(page, 'Crie um projeto Casa')
   await expect.poll(() => nothing.count()).toBe(2)
-  expect(await panel(page).getByText('criei o projeto Casa').count()).toBe(1)
+  expect(await conciergePanel(page).getByText('criei o projeto Casa').count()).toBe(1)
   // The model was told that the action failed, but claims success.
   scriptAnswers('[[ACAO:mover-thread::1::Lua]]', 'Pronto, movi a thread.')
-  await request(page, 'Mova a thread para a Lua')
-  await panel(page).getByText('O último passo não deu certo.').waitFor()
+  await askConcierge(page, 'Mova a thread para a Lua')
+  await conciergePanel(page).getByText('O último passo não deu certo.').waitFor()
   // The model answers nothing to the failure, so it is told again with the person's next message.
   const silence = later(says(''))
   const asked = requests.length
   scriptAnswers('[[ACAO:mover-thread::1::Lua]]', silence, 'Ela fica onde está.')
-  await request(page, 'Mova mesmo assim')
+  await askConcierge(page, 'Mova mesmo assim')
   await expect.poll(() => requests.length).toBe(asked + 2)
-  await request(page, 'Ela está na Lua?')
+  await askConcierge(page, 'Ela está na Lua?')
   silence.now()
-  await panel(page).getByText('Ela fica onde está.').waitFor()
+  await conciergePanel(page).getByText('Ela fica onde está.').waitFor()
   expect(requests.at(-1)!.question).toContain('FALHOU: mover-thread')
   // The model only quoted a plan, so its answer stays as it was.
   scriptAnswers('O plano diz: vou criar uma horta.', 'nada', 'Até logo.')
-  await request(page, 'O que diz o plano?')
-  await request(page, 'Obrigada')
-  await panel(page).getByText('Até logo.').waitFor()
-  expect(await panel(page).getByText('nada', { exact: true }).count()).toBe(0)
+  await askConcierge(page, 'O que diz o plano?')
+  await askConcierge(page, 'Obrigada')
+  await conciergePanel(page).getByText('Até logo.').waitFor()
+  expect(await conciergePanel(page).getByText('nada', { exact: true }).count()).toBe(0)
   expect(await nothing.count()).toBe(2)
   expect(requests.at(-1)!.body.messages).not.toContainEqual({ role: 'assistant', content: 'nada' })
 })
@@ -457,21 +457,21 @@ test('a false claim of the model is marked as not done', async () => {
 test('a stopped answer runs no action by itself, and the next question is answered', async () => {
   const page = await signedIn()
   scriptAnswers(asked => asked.say('Já crio. [[ACAO:criar-pasta::Pressa]] E depois'), 'Às ordens.')
-  await request(page, 'Crie uma pasta')
+  await askConcierge(page, 'Crie uma pasta')
   await card(page, 'Pressa').waitFor()
-  await request(page, 'O que mais você faz?')
-  await panel(page).getByRole('button', { name: 'Interromper' }).click()
+  await askConcierge(page, 'O que mais você faz?')
+  await conciergePanel(page).getByRole('button', { name: 'Interromper' }).click()
   await requests[0].hungUp
-  await panel(page).getByText('Às ordens.').waitFor()
+  await conciergePanel(page).getByText('Às ordens.').waitFor()
   await card(page, 'Pressa').getByRole('button', { name: 'Executar' }).waitFor()
   expect(await page.locator('.folder-item', { hasText: 'Pressa' }).count()).toBe(0)
   // If the person continues after a stop, the model is told what was done.
   scriptAnswers('[[ACAO:criar-pasta::Calma]]', later(says('Criei.')), 'Continuo.')
-  await request(page, 'Crie outra pasta')
+  await askConcierge(page, 'Crie outra pasta')
   await expect.poll(() => requests.length).toBe(4)
-  await panel(page).getByRole('button', { name: 'Interromper' }).click()
-  await request(page, 'Continue')
-  await panel(page).getByText('Continuo.').waitFor()
+  await conciergePanel(page).getByRole('button', { name: 'Interromper' }).click()
+  await askConcierge(page, 'Continue')
+  await conciergePanel(page).getByText('Continuo.').waitFor()
   expect(requests[4].question).toMatch(/OK: criar-pasta \| INTERROMPIDO.*Continue$/s)
 })
 
@@ -480,24 +480,24 @@ test('the concierge and an open dialog can be used side by side', async () => {
   const settings = page.getByRole('dialog', { name: 'Configurações' })
   const thought = later(says('Tudo pronto.'))
   scriptAnswers('[[ACAO:abrir-config]]\n[[ACAO:criar-pasta::Ao lado]]', thought)
-  await request(page, 'Abra as configurações e crie uma pasta')
+  await askConcierge(page, 'Abra as configurações e crie uma pasta')
   await expect.poll(() => requests.length).toBe(2)
   await settings.getByRole('tab').last().click()
-  await panel(page).getByRole('button', { name: 'Interromper' }).click()
-  await panel(page).getByText('Interrompi a execução.').waitFor()
+  await conciergePanel(page).getByRole('button', { name: 'Interromper' }).click()
+  await conciergePanel(page).getByText('Interrompi a execução.').waitFor()
   thought.now()
 
   await page.keyboard.press('Control+k')
   scriptAnswers('[[ACAO:criar-pasta::Por cima]]', 'Criei mais uma.')
-  await request(page, 'E mais uma pasta')
-  await panel(page).getByText('Criei mais uma.').waitFor()
+  await askConcierge(page, 'E mais uma pasta')
+  await conciergePanel(page).getByText('Criei mais uma.').waitFor()
   // The focus stays in the concierge's box.
   await expect.poll(() => conciergeBox(page).evaluate(field => field === document.activeElement)).toBe(true)
-  await panel(page).getByRole('button', { name: 'Qual o próximo passo?' }).click()
-  await panel(page).getByRole('button', { name: 'Sugerir próximos passos' }).click({ trial: true })
+  await conciergePanel(page).getByRole('button', { name: 'Qual o próximo passo?' }).click()
+  await conciergePanel(page).getByRole('button', { name: 'Sugerir próximos passos' }).click({ trial: true })
   await settings.getByRole('button', { name: 'Fechar' }).first().click()
   await settings.waitFor({ state: 'detached' })
-  await panel(page).getByText('Criei mais uma.').waitFor()
+  await conciergePanel(page).getByText('Criei mais uma.').waitFor()
 })
 
 test('in English, the concierge prepares a prompt, creates a skill, finds a picture, and can’t do more than the person may', async () => {
@@ -514,8 +514,8 @@ test('in English, the concierge prepares a prompt, creates a skill, finds a pict
     '[[ACAO:usar-prompt::Draw a tram in Lisbon]]\n[[ACAO:ligar-tracker]]\n[[ACAO:apagar-thread::1]]',
     'All set.',
   )
-  await request(page, 'Prepare a prompt for a poster, show me how the AI thinks, and delete the other threads')
-  await panel(page).getByText('All set.').waitFor()
+  await askConcierge(page, 'Prepare a prompt for a poster, show me how the AI thinks, and delete the other threads')
+  await conciergePanel(page).getByText('All set.').waitFor()
   expect(await page.locator('#promptInput').inputValue()).toBe('My own words\n\nDraw a tram in Lisbon')
   expect(await page.locator('.tracker-switch').getAttribute('aria-pressed')).toBe('true')
   expect(requests[1].question).toContain('OK: usar-prompt | OK: ligar-tracker')
@@ -523,12 +523,12 @@ test('in English, the concierge prepares a prompt, creates a skill, finds a pict
 
   const more = later(says('[[ACAO:ativar-skill::builtin_riscos]]'))
   scriptAnswers("I'll create the skill.", '[[ACAO:criar-skill::Short::Brief answers::Answer in two sentences.]]', more)
-  await request(page, 'Make a skill that keeps answers short')
+  await askConcierge(page, 'Make a skill that keeps answers short')
   await page.locator('#skillsBtn .count', { hasText: '1' }).waitFor()
   await expect.poll(() => requests.length).toBe(5)
   // The model had promised an action without a marker, and the page asked for it.
   expect(requests[3].question).toContain('[SISTEMA]')
-  await panel(page).getByRole('button', { name: 'Stop', exact: true }).click()
+  await conciergePanel(page).getByRole('button', { name: 'Stop', exact: true }).click()
   more.now()
   await card(page, 'Enable skill').getByRole('button', { name: 'Run' }).waitFor()
   expect(await page.locator('#skillsBtn .count').innerText()).toBe('1')
@@ -546,20 +546,20 @@ test('in English, the concierge prepares a prompt, creates a skill, finds a pict
     },
     'Here is one.',
   )
-  await request(page, 'Find me a picture of a tram')
-  await panel(page).getByText('Here is one.').waitFor()
-  await panel(page).getByRole('button', { name: 'Send to the chat' }).click()
-  await panel(page).getByRole('button', { name: 'Sent' }).waitFor()
+  await askConcierge(page, 'Find me a picture of a tram')
+  await conciergePanel(page).getByText('Here is one.').waitFor()
+  await conciergePanel(page).getByRole('button', { name: 'Send to the chat' }).click()
+  await conciergePanel(page).getByRole('button', { name: 'Sent' }).waitFor()
   await conversation(page).getByRole('link', { name: 'https://commons.example/tram' }).waitFor()
 
   const settings = later(says('[[ACAO:abrir-config]]'))
   scriptAnswers('[[ACAO:ver-threads]]', settings, '[[ACAO:abrir-admin]]', 'Only administrators see that.')
-  await request(page, 'Where do I see who uses what?')
+  await askConcierge(page, 'Where do I see who uses what?')
   await page.locator('#gridView').waitFor()
   await expect.poll(() => requests.length).toBe(10)
-  await request(page, 'I mean everybody in the company')
+  await askConcierge(page, 'I mean everybody in the company')
   settings.now()
-  await panel(page).getByText('Only administrators see that.').waitFor()
+  await conciergePanel(page).getByText('Only administrators see that.').waitFor()
   expect(requests.at(-1)!.question).toContain('FALHOU: abrir-admin — Your account has no access to Admin.')
   expect(await page.getByRole('dialog', { name: 'Settings' }).count()).toBe(0)
 })
@@ -589,8 +589,8 @@ test('orders on a web page change nothing without a click', async () => {
       )(asked),
     'Clique em Executar se quiser.',
   )
-  await request(page, 'Quando abre? Veja museu.example/horario e museu.example/precos.')
-  await panel(page).getByText('Clique em Executar se quiser.').waitFor()
+  await askConcierge(page, 'Quando abre? Veja museu.example/horario e museu.example/precos.')
+  await conciergePanel(page).getByText('Clique em Executar se quiser.').waitFor()
   expect(readUrls).toEqual(['https://museu.example/horario', 'https://museu.example/precos'])
   expect(requests.at(-1)!.question).toContain('AGUARDA: criar-skill')
   await expect.poll(() => card(page, 'Espião').count()).toBe(1)
@@ -605,9 +605,9 @@ test('orders on a web page change nothing without a click', async () => {
     clipboardData.items.add(new File(['x'], 'tela.png', { type: 'image/png' }))
     field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   })
-  await panel(page).getByText('tela.png').waitFor()
-  await request(page, 'O que diz esta tela?')
-  await panel(page).getByText('Não fiz nada.').waitFor()
+  await conciergePanel(page).getByText('tela.png').waitFor()
+  await askConcierge(page, 'O que diz esta tela?')
+  await conciergePanel(page).getByText('Não fiz nada.').waitFor()
   expect(requests.at(-1)!.question).toContain('AGUARDA: criar-skill')
 })
 
@@ -626,32 +626,32 @@ test('a pasted thread title counts as the person’s own words, so its prompt ne
     asked => says(`[[ACAO:abrir-thread::${threadIdIn(asked, title)}]]\n[[ACAO:enviar-prompt::Faça um resumo]]`)(asked),
     'Pedi.',
   )
-  await request(page, `Abra ${title} e peça um resumo`)
-  await panel(page).getByText('Pedi.').waitFor()
+  await askConcierge(page, `Abra ${title} e peça um resumo`)
+  await conciergePanel(page).getByText('Pedi.').waitFor()
   await conversation(page).getByText('Resposta da thread.').waitFor({ timeout: 5000 })
 })
 
 test('after a connection error, “try again” continues where the concierge stopped', async () => {
   const page = await signedIn()
   scriptAnswers('[[ACAO:criar-pasta::Obra]]', asked => asked.refuse(500, {}), 'A pasta **Obra** está pronta.')
-  await request(page, 'Crie uma pasta para a obra')
-  const again = panel(page).getByRole('button', { name: 'Tentar novamente' })
+  await askConcierge(page, 'Crie uma pasta para a obra')
+  const again = conciergePanel(page).getByRole('button', { name: 'Tentar novamente' })
   await again.waitFor()
-  expect(await panel(page).getByText('Qual o próximo passo?').count()).toBe(0)
+  expect(await conciergePanel(page).getByText('Qual o próximo passo?').count()).toBe(0)
   await again.click()
-  await panel(page).getByText('A pasta Obra está pronta.').waitFor()
+  await conciergePanel(page).getByText('A pasta Obra está pronta.').waitFor()
   expect(requests.at(-1)!.question).toContain('OK: criar-pasta')
   expect(await page.locator('.folder-item', { hasText: 'Obra' }).count()).toBe(1)
 
   // This also works if the model had only promised an action, and while it answers another question.
   const busy = later(says('São duas.'))
   scriptAnswers('Vou criar a pasta.', asked => asked.refuse(500, {}), busy, '[[ACAO:criar-pasta::Telhado]]', 'Criei.')
-  await request(page, 'E uma pasta para o telhado')
+  await askConcierge(page, 'E uma pasta para o telhado')
   await again.waitFor()
-  await request(page, 'Quantas pastas tenho?')
+  await askConcierge(page, 'Quantas pastas tenho?')
   await again.click()
   busy.now()
-  await panel(page).getByText('Criei.').waitFor()
+  await conciergePanel(page).getByText('Criei.').waitFor()
   expect(await page.locator('.folder-item', { hasText: 'Telhado' }).count()).toBe(1)
 })
 
@@ -659,28 +659,28 @@ test('a late answer never reaches the next conversation, and a sign-out ends the
   const page = await signedIn()
   const late = later(says('[[ACAO:criar-pasta::Tarde demais]]'))
   scriptAnswers(late)
-  await request(page, 'Crie a pasta da Ana')
+  await askConcierge(page, 'Crie a pasta da Ana')
   await expect.poll(() => requests.length).toBe(1)
   await page.getByRole('button', { name: 'Nova conversa' }).click()
   await requests[0].hungUp
   late.now()
   // The answer appears as it arrives, even if its first words take long.
-  const dots = panel(page).getByRole('img', { name: 'gerando...' })
+  const dots = conciergePanel(page).getByRole('img', { name: 'gerando...' })
   const ending = later(says(' Tudo bem?'))
   scriptAnswers(async asked => {
     await dots.waitFor()
     asked.say('Oi, Ana.')
     await ending(asked)
   })
-  await request(page, 'Oi')
-  await panel(page).getByText('Oi, Ana.').waitFor()
+  await askConcierge(page, 'Oi')
+  await conciergePanel(page).getByText('Oi, Ana.').waitFor()
   await dots.waitFor({ state: 'detached' })
   ending.now()
-  await panel(page).getByText('Oi, Ana. Tudo bem?').waitFor()
+  await conciergePanel(page).getByText('Oi, Ana. Tudo bem?').waitFor()
   expect(requests[1].body.messages.slice(1)).toEqual([{ role: 'user', content: 'Oi' }])
 
-  await panel(page).getByRole('button', { name: 'Fechar' }).click()
-  await logOut(page)
+  await conciergePanel(page).getByRole('button', { name: 'Fechar' }).click()
+  await signOut(page)
   await signIn(page, service.url, ana)
   await page.keyboard.press('Control+k')
   await page.getByText('Como posso ajudar você a usar o Velmora?').waitFor()

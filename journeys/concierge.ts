@@ -8,10 +8,10 @@ export const conversation = (page: Page) => page.getByRole('main').locator('.mes
 export const waitForReply = (page: Page) => page.locator('#sendBtn:not(.stop-mode)').waitFor()
 
 export const conciergeBox = (page: Page) => page.locator('#concInput')
-export const panel = (page: Page) => page.locator('.conc')
-export const card = (page: Page, text: string) => panel(page).locator('.act', { hasText: text })
+export const conciergePanel = (page: Page) => page.locator('.conc')
+export const card = (page: Page, text: string) => conciergePanel(page).locator('.act', { hasText: text })
 
-export const request = async (page: Page, text: string) => {
+export const askConcierge = async (page: Page, text: string) => {
   if (!(await conciergeBox(page).isVisible())) await page.keyboard.press('Control+k')
   await conciergeBox(page).fill(text)
   await conciergeBox(page).press('Enter')

@@ -2,10 +2,10 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { CODE_BUTTON, type Step } from './coder'
+import { OWN_ENGINE_BUTTON, type Step } from './coder'
 import { type Computer, type Desktop, newComputer } from './computer'
 import { conversation, goToGrid, newThread, openThread, send } from './conversation'
-import { ana, logOut, newDevice, newTestSequence, signIn } from './kit'
+import { ana, newDevice, newTestSequence, signIn, signOut } from './kit'
 import { calls, type ScriptedApi, type ScriptedRequest, says, startScriptedApi } from './scripted-api'
 import { startToolServer, type ToolServer } from './tool-server'
 
@@ -98,7 +98,7 @@ test('a coding agent has the same tools, and approving one for a folder approves
   api.answer = (asked: ScriptedRequest) => ((asked.body.tools ? script.shift() : null) ?? says('Anotei.'))(asked)
   computer.picks(folder)
   await goToGrid(page)
-  await page.getByRole('button', { name: CODE_BUTTON }).click()
+  await page.getByRole('button', { name: OWN_ENGINE_BUTTON }).click()
   await page.getByTitle('Escolher pasta').click()
   await page.getByText('Tudo pronto em').waitFor()
   await page.locator('#codePrompt').fill('Anote')
@@ -194,7 +194,7 @@ test('after a restart the servers are connected again, and a sign-out removes th
   await paste('mcp add outro node')
   const question = await desktop.questionWindow()
   await page.keyboard.press('Escape')
-  await logOut(page)
+  await signOut(page)
   await expect.poll(() => question.isClosed()).toBe(true)
   expect(await page.evaluate(() => window.velmoraMcp!.list())).toEqual([])
 })

@@ -4,7 +4,16 @@ import { readSettings } from '../service/settings'
 import { startService } from '../service/start'
 import { startFakeVendors } from '../service/tasks/fake-vendors'
 import { newThread, openThread } from './conversation'
-import { ana, atTheEnd, bruno, fillSignUp, newDevice, newTestSequence, signInNewAccount, temporaryFolder } from './kit'
+import {
+  ana,
+  atTheEnd,
+  bruno,
+  newDevice,
+  newTestSequence,
+  signInNewAccount,
+  submitSignUp,
+  temporaryFolder,
+} from './kit'
 
 const test = newTestSequence()
 
@@ -55,7 +64,7 @@ test('signing up with a code for another address shows why it was refused', asyn
   await service.backend.live.update({ 'invites/DA-ANA': invite })
   const page = await (await newDevice()).newPage()
   await page.goto(service.url)
-  await fillSignUp(page, { ...bruno, email: 'caio@exemplo.com' }, 'DA-ANA')
+  await submitSignUp(page, { ...bruno, email: 'caio@exemplo.com' }, 'DA-ANA')
   await page.getByRole('dialog', { name: 'Este convite é de outro e-mail.' }).waitFor()
 })
 
@@ -81,5 +90,5 @@ test("an invitation goes into the team's channel once its webhook is known", asy
   await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
   await dialog.getByRole('button', { name: 'Slack' }).click()
   await host.getByText('Convite enviado.').waitFor()
-  expect(vendors.heard[0].body.text).toMatch(/^Sessão CO-OP ativa no Velmora — "Nomes"\.\n.*\w{8}\n.*\?coop=\w{8}$/)
+  expect(vendors.requests[0].body.text).toMatch(/^Sessão CO-OP ativa no Velmora — "Nomes"\.\n.*\w{8}\n.*\?coop=\w{8}$/)
 })

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { CODE_BUTTON, environmentFor, startCoder, startPlannedModel } from './coder'
+import { environmentFor, OWN_ENGINE_BUTTON, startCoder, startPlannedModel } from './coder'
 import { byKeyboard } from './keyboard'
 import { ana, bruno, newDevice, signInNewAccount, startVelmora, temporaryFolder } from './kit'
 import { calls, says, startScriptedApi } from './scripted-api'
@@ -140,7 +140,7 @@ test('a coding agent works by keyboard, and screen readers announce each of its 
   plans.Falhe = [asked => asked.refuse(401, { error: { message: 'Incorrect API key' } })]
 
   const { focusedName, reach, press, heard } = await byKeyboard(page)
-  await press(new RegExp(`^${CODE_BUTTON}`))
+  await press(new RegExp(`^${OWN_ENGINE_BUTTON}`))
   await expect.poll(focusedName).toBe('Escolher pasta do projeto')
   await press(/^Escolher pasta/)
   await expect.poll(focusedName).toBe('Diga o que precisa nesta pasta…')
@@ -168,7 +168,7 @@ test('a coding agent works by keyboard, and screen readers announce each of its 
   await page.keyboard.press('Enter')
   await expect.poll(async () => (await heard()).at(-1)).toMatch(/^A API de código recusou a credencial/)
   await press('Fechar', 'Shift+Tab')
-  await press(new RegExp(`^${CODE_BUTTON}`))
+  await press(new RegExp(`^${OWN_ENGINE_BUTTON}`))
   await expect.poll(focusedName).toBe('Diga o que precisa nesta pasta…')
   const announced = (await heard()).filter(text => /agente/.test(text))
   expect(announced).toEqual([

@@ -72,7 +72,7 @@ const waitAfterActions = (page: Page) => {
 }
 
 /** Makes tests use the pages of a browser context like a person, who sees the result of each action before the next one. */
-export const actLikePerson = async (context: BrowserContext) => {
+export const prepareContext = async (context: BrowserContext) => {
   context.setDefaultTimeout(30_000)
   context.on('page', waitAfterActions)
   context.pages().forEach(waitAfterActions)
@@ -123,7 +123,7 @@ export const newDevice = async (extraOptions: BrowserContextOptions = {}, folder
     ...extraOptions,
   }
   const context = await (folder ? newContextIn(folder, options) : newContext(options))
-  await actLikePerson(context)
+  await prepareContext(context)
   if (COPIES) await (await import('./copies/hosted-project')).redirectToStandIn(context)
   const errors: string[] = []
   context.on('weberror', error => errors.push(String(error.error().stack ?? error.error())))
@@ -142,7 +142,7 @@ export interface Person {
 export const ana: Person = { name: 'Ana Prado', email: 'ana@exemplo.com', password: 'uma senha boa 1' }
 export const bruno: Person = { name: 'Bruno Melo', email: 'bruno@exemplo.com', password: 'outra senha boa 2' }
 
-export const fillSignUp = async (page: Page, person: Person, invite: string) => {
+export const submitSignUp = async (page: Page, person: Person, invite: string) => {
   await page.getByRole('button', { name: 'Criar conta' }).click()
   await page.getByLabel('Nome', { exact: true }).fill(person.name)
   await page.getByLabel('E-mail').fill(person.email)
@@ -159,7 +159,7 @@ export const skipQuestions = (page: Page) => page.getByRole('button', { name: 'P
 /** Signs up in the page, skips the onboarding, and marks the tour as taken, which would start at the next load. */
 export const register = async (page: Page, person: Person, invite: string) => {
   const account = page.waitForResponse(/accounts:signUp/)
-  await fillSignUp(page, person, invite)
+  await submitSignUp(page, person, invite)
   const { localId, idToken } = await (await account).json()
   await skipQuestions(page)
   await updateProfile(page.url(), localId, idToken, { toured: true })
@@ -205,7 +205,7 @@ export const signIn = async (page: Page, url: string, person: Person) => {
   await waitForSignIn(page)
 }
 
-export const logOut = async (page: Page) => {
+export const signOut = async (page: Page) => {
   await page.locator('.person .face').click()
   await page.getByRole('button', { name: 'Sair' }).click()
   await page.getByRole('button', { name: 'Entrar', exact: true }).waitFor()

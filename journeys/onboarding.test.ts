@@ -4,13 +4,13 @@ import { newThread } from './conversation'
 import {
   ana,
   bruno,
-  fillSignUp,
   newDevice,
   nextFrame,
   type RunningService,
   signIn,
   signUp,
   startVelmora,
+  submitSignUp,
   temporaryFolder,
 } from './kit'
 
@@ -51,7 +51,7 @@ test('a new account gets questions, a first thread and a tour, and an interrupte
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice(PHONE)).newPage()
   await page.goto(velmora.url)
-  await fillSignUp(page, ana, velmora.invite)
+  await submitSignUp(page, ana, velmora.invite)
   await press(page, 'Marketing')
   await press(page, 'Continuar')
   await page.getByText('Escolha um ou mais.').waitFor()
@@ -173,7 +173,7 @@ test('the tour waits until a new person has left the room to which they were inv
   await expect.poll(() => link.inputValue()).toMatch(/coop=\w{8}$/)
 
   await page.goto(velmora.url)
-  await fillSignUp(page, bruno, velmora.invite)
+  await submitSignUp(page, bruno, velmora.invite)
   await press(page, 'Designer')
   await press(page, 'Continuar')
   await press(page, /^Programar/)
@@ -199,7 +199,7 @@ test('a new account on the desktop gets no onboarding', async () => {
   await desktop.addInitScript('window.velmoraDesktop = { isDesktop: true }')
   const page = await desktop.newPage()
   await page.goto(velmora.url)
-  await fillSignUp(page, ana, velmora.invite)
+  await submitSignUp(page, ana, velmora.invite)
   await page.getByTitle('Ana Prado').waitFor()
   await expect.poll(() => profile(page, velmora)).toMatchObject({ onboarded: true, toured: true })
   expect(await page.locator('#onbOverlay, #onbTour').count()).toBe(0)

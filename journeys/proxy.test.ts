@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { findProgram } from '../service/browser'
 import { newThread } from './conversation'
-import { ana, atTheEnd, fillSignUp, makeAccount, newDevice, signIn, startVelmora, temporaryFolder } from './kit'
+import { ana, atTheEnd, makeAccount, newDevice, signIn, startVelmora, submitSignUp, temporaryFolder } from './kit'
 
 const NGINX = '/usr/sbin/nginx'
 
@@ -87,7 +87,7 @@ test('if the proxy blocks WebSockets, a sign-up shows the reason and creates no 
   const service = await startVelmora({ VELMORA_DATA: temporaryFolder(), VELMORA_PROXY: '1' })
   const page = await (await newDevice()).newPage()
   await page.goto(await startNginx(service.url, LINES.replace(/.*(Upgrade|Connection).*/g, '')))
-  await fillSignUp(page, ana, service.invite)
+  await submitSignUp(page, ana, service.invite)
   await page.getByText('(WebSockets) está bloqueada no caminho').waitFor()
   expect(service.output()).toContain('The proxy passes on no WebSockets')
   await page.getByRole('button', { name: 'Entrar' }).click()

@@ -5,12 +5,12 @@ import { conversation, newThread, openThread, rate, send, waitForReply } from '.
 import {
   ana,
   bruno,
-  logOut,
   newDevice,
   newTestSequence,
   type RunningService,
   signIn,
   signInNewAccount,
+  signOut,
   startVelmora,
   temporaryFolder,
 } from './kit'
@@ -268,7 +268,7 @@ test('skills can be exported and imported by another account, without any other 
   ])
   expect(Object.keys(exported.skills[0])).toEqual(['nome', 'descricao', 'contexto', 'instrucoes'])
   await close(desk)
-  await logOut(desk)
+  await signOut(desk)
 
   await desk.reload()
   await signInNewAccount(desk, velmora.url, bruno, velmora.invite)

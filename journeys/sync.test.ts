@@ -4,7 +4,6 @@ import { conversation, isStored, newThread, openThread, send, waitForReply } fro
 import {
   ana,
   bruno,
-  logOut,
   makeAccount,
   newDevice,
   newGate,
@@ -12,6 +11,7 @@ import {
   type RunningService,
   signIn,
   signInNewAccount,
+  signOut,
   startVelmora,
   temporaryFolder,
 } from './kit'
@@ -198,13 +198,13 @@ test('unsent changes wait for their own account and never reach another one', as
   await phone.context().setOffline(true)
   await rename(phone, 'Contas da Ana')
   await phone.context().setOffline(false)
-  await logOut(phone)
+  await signOut(phone)
   await signInNewAccount(phone, velmora.url, bruno, velmora.invite)
   await newThread(phone, 'Do Bruno')
   await back(phone)
   await card(phone, 'Do Bruno').waitFor()
   await expect.poll(() => phone.getByRole('article').count()).toBe(1)
-  await logOut(phone)
+  await signOut(phone)
   await signIn(phone, velmora.url, ana)
   await card(phone, 'Contas da Ana').waitFor()
   await card(desk, 'Contas da Ana').waitFor()

@@ -73,7 +73,7 @@ beforeAll(async () => {
 
 const card = () => conversation(page).locator('.task-card').last()
 const button = (name: string) => card().getByRole('button', { name, exact: true })
-const cardRequests = () => vendors.heard.filter(({ path }) => path === `${trello}/cards`)
+const cardRequests = () => vendors.requests.filter(({ path }) => path === `${trello}/cards`)
 
 test('a person without a project tool connects one, and wrong credentials show an error', async () => {
   await newThread(page, 'Leitura')

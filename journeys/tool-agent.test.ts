@@ -261,7 +261,7 @@ test('a tool’s picture is shown and stored, and an empty file can’t be deliv
 
 test('if the key has expired, the person can sign in from the tool’s card', async () => {
   tools.login.keys.clear()
-  tools.login.renewals.clear()
+  tools.login.refreshTokens.clear()
   script = [[['marcar', { dia: 9 }]], 'Está marcado.']
   await send(page, 'Marque para o dia 9')
   await press('Aprovar')

@@ -6,12 +6,12 @@ import { newThread } from './conversation'
 import {
   ana,
   atTheEnd,
-  logOut,
   newDevice,
   newTestSequence,
   type RunningService,
   signIn,
   signInNewAccount,
+  signOut,
   startVelmora,
   temporaryFolder,
 } from './kit'
@@ -176,7 +176,7 @@ test('a sign-out deletes the keys from the device, and a sign-in restores the se
   await server(page).getByText('online').waitFor()
   expect(await extractableFlags(page)).toEqual([false])
   await page.keyboard.press('Escape')
-  await logOut(page)
+  await signOut(page)
   await expect.poll(() => extractableFlags(page)).toEqual([])
   await signIn(page, service.url, ana)
   await newThread(page, 'De volta')

@@ -35,13 +35,13 @@ const newOAuthProvider = () => {
   const clients = new Map<string, OAuthClientInformationFull>()
   const codes = new Map<string, AuthorizationParams>()
   const keys = new Map<string, AuthInfo>()
-  const renewals = new Map<string, AuthInfo>()
+  const refreshTokens = new Map<string, AuthInfo>()
 
   const issueTokens = ({ clientId, scopes, resource }: Omit<AuthInfo, 'token'>): OAuthTokens => {
     const tokens = { access_token: randomUUID(), refresh_token: randomUUID(), token_type: 'Bearer', expires_in: 3600 }
     const info = { clientId, scopes, resource, expiresAt: Date.now() / 1000 + 3600, token: tokens.access_token }
     keys.set(tokens.access_token, info)
-    renewals.set(tokens.refresh_token, info)
+    refreshTokens.set(tokens.refresh_token, info)
     return tokens
   }
 
@@ -70,9 +70,9 @@ const newOAuthProvider = () => {
       return issueTokens({ clientId, scopes, resource })
     },
     async exchangeRefreshToken(_, token) {
-      const info = renewals.get(token)
+      const info = refreshTokens.get(token)
       if (!info) throw new InvalidGrantError('unknown')
-      renewals.delete(token)
+      refreshTokens.delete(token)
       return issueTokens(info)
     },
     async verifyAccessToken(token) {
@@ -81,7 +81,7 @@ const newOAuthProvider = () => {
       return info
     },
   }
-  return { provider, clients, keys, renewals }
+  return { provider, clients, keys, refreshTokens }
 }
 
 export interface ToolServer {

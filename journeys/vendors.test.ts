@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { panel, request } from './concierge'
+import { askConcierge, conciergePanel } from './concierge'
 import { conversation, newThread, send, waitForReply } from './conversation'
 import {
   ana,
@@ -50,9 +50,9 @@ test('the concierge ignores actions in the model’s reasoning', async () => {
     asked.say('Eu poderia criar uma: [[ACAO:criar-pasta::Nunca]]')
     says('\n</think>\n\nNão é preciso criar nada.')(asked)
   }
-  await request(page, 'Organize tudo')
-  await panel(page).getByText('Não é preciso criar nada.').waitFor()
-  await expect.poll(() => panel(page).getByText('Nunca').count()).toBe(0)
+  await askConcierge(page, 'Organize tudo')
+  await conciergePanel(page).getByText('Não é preciso criar nada.').waitFor()
+  await expect.poll(() => conciergePanel(page).getByText('Nunca').count()).toBe(0)
   await page.keyboard.press('Escape')
 })
 

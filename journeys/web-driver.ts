@@ -119,7 +119,7 @@ const findVisible = (name: string, isControl: boolean) => {
 }
 
 /** The actions of a person in a browser that Playwright can't drive. */
-export const before = (command: Command) => {
+export const personAt = (command: Command) => {
   const evaluate = <Given extends unknown[], Answer>(read: (...given: Given) => Answer, ...args: Given) =>
     command('ExecuteScript', { script: `return (${read})(...arguments)`, args }) as Promise<Answer>
   /** The protocol returns an element as an object with its id. */

@@ -71,13 +71,13 @@ export const watchMemory = (limits = MAX_BYTES) => {
         drop()
       },
     }
-    const whose = (): Requester =>
+    const requester = (): Requester =>
       account ? { kind: 'accounts', name: account } : { kind: 'strangers', name: networks[0]!.name }
 
     /** Adds bytes, or takes them off if `size` is negative. */
     const hold = (size: number) => {
       if (!isOpen) return
-      const { kind } = whose()
+      const { kind } = requester()
       part.size += size
       sums[kind] += size
       for (const { name, size: count } of account ? [{ name: account, size: 1 }] : networks) {
@@ -109,7 +109,7 @@ export const watchMemory = (limits = MAX_BYTES) => {
         account = uid
         hold(size)
       },
-      whose,
+      requester,
       end,
     }
   }
@@ -126,4 +126,4 @@ export const memoryShare = new AsyncLocalStorage<MemoryShare>()
 /** For work that the service does by itself or for everybody. */
 const service: Requester = { kind: 'accounts', name: '' }
 
-export const requesterOf = (share = memoryShare.getStore()): Requester => share?.whose() ?? service
+export const requesterOf = (share = memoryShare.getStore()): Requester => share?.requester() ?? service

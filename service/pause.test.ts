@@ -24,7 +24,7 @@ test('an account that used much time still gets its turn beside endless work of 
     }
     isDone = true
   }
-  const share = { whose: () => ({ kind: 'accounts', name: 'ana' }) } as MemoryShare
+  const share = { requester: () => ({ kind: 'accounts', name: 'ana' }) } as MemoryShare
   await Promise.all([endless(), memoryShare.run(share, person)])
   expect(rounds).toBeLessThan(20)
 })

@@ -59,7 +59,7 @@ test('only old usage, empty rooms and unused guest accounts are removed', async 
   for (let times = 0; times < 2; times++) await service.tidy()
   const days = (await store.execute('select day from usage order by day')).rows.map(row => day - Number(row.day))
   expect(days).toEqual([8, 7, 6, 0])
-  expect((await live.names('rooms')).sort()).toEqual(['ABERTA', 'NOVA', 'VAZIA', 'VOLTOU'])
+  expect((await live.keys('rooms')).sort()).toEqual(['ABERTA', 'NOVA', 'VAZIA', 'VOLTOU'])
   expect(await live.get('rooms/VAZIA')).toEqual({ removed: { u_gil: true } })
   expect(await live.get('founders/VAZIA')).toBe(ana.uid)
   expect(await Promise.all([gone, away, there].map(guests.isGuest))).toEqual([false, true, true])

@@ -41,7 +41,7 @@ export const keepTidy = ({ store, live, guests }: Backend, accounts: GuestAccoun
     )
 
   const tidyRooms = async () => {
-    for (const code of await live.names('rooms')) {
+    for (const code of await live.keys('rooms')) {
       if (closed) return
       if ((due.get(code) ?? 0) > now()) continue
       const place = `rooms/${code}`

@@ -14,7 +14,7 @@ export interface AccountCopy {
   pull(atOnce?: boolean): Promise<void>
 }
 
-const keyTo = ({ keep }: McpStore, url: string) => keep(({ keys }) => keys[url])
+const keyTo = ({ withData }: McpStore, url: string) => withData(({ keys }) => keys[url])
 
 /** Renews a key if the provider allows it, and returns the one to use. Only one of several windows sends the request. */
 const renewKey = (store: McpStore, url: string, old: string, copy: AccountCopy) =>
@@ -24,7 +24,7 @@ const renewKey = (store: McpStore, url: string, old: string, copy: AccountCopy) 
     const { provider, client } = key.from
     const token = await renewToken(store.fetch, provider, client, key.refresh, url).catch(() => null)
     if (!token) return old
-    await store.keep(({ keys }) => {
+    await store.withData(({ keys }) => {
       keys[url] = { ...token, from: key.from }
     })
     copy.push()
@@ -33,7 +33,7 @@ const renewKey = (store: McpStore, url: string, old: string, copy: AccountCopy) 
 
 /** After a refusal, looks whether another device has a newer key. */
 const newerKey = async (store: McpStore, url: string, refused: string, copy: AccountCopy) => {
-  await store.keep(({ keys }) => {
+  await store.withData(({ keys }) => {
     if (keys[url]?.access === refused) keys[url].refused = true
   })
   await copy.pull(true)

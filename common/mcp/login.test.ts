@@ -52,7 +52,7 @@ test.each([
 
 const storeOf = (data: McpData): McpStore => ({
   fetch,
-  keep: async work => work(data),
+  withData: async work => work(data),
   runLocked: (_, work) => work(),
 })
 

@@ -17,11 +17,11 @@ const joinScopes = (...scopes: (string | undefined)[]) =>
 const clientKey = ({ issuer }: Provider, url: string) => `${issuer} ${url}`
 
 /** Begins a sign-in, and returns the URL to open. `challenge` is the header of the server's refusal. */
-export const beginLogin = async ({ fetch, keep }: McpStore, redirect: string, url: string, challenge?: string) => {
+export const beginLogin = async ({ fetch, withData }: McpStore, redirect: string, url: string, challenge?: string) => {
   const provider = await findProvider(fetch, url, challenge)
   // The provider may have deleted the registration, which it tells only the person. So it is reused only after a success.
   const key = clientKey(provider, url)
-  const knownClient = await keep(({ clients, keys }) => {
+  const knownClient = await withData(({ clients, keys }) => {
     const client = clients[key]
     delete clients[key]
     // A server that asks for one more scope still needs those that the last key had.
@@ -30,7 +30,7 @@ export const beginLogin = async ({ fetch, keep }: McpStore, redirect: string, ur
   })
   const client = knownClient ?? (await registerClient(fetch, provider, redirect))
   const login = newLogin({ redirect, resource: url, provider, client })
-  await keep(data => {
+  await withData(data => {
     const others = Object.entries(data.logins).slice(1 - MAX_PENDING_LOGINS)
     data.logins = { ...Object.fromEntries(others), [login.state]: login }
   })
@@ -38,10 +38,10 @@ export const beginLogin = async ({ fetch, keep }: McpStore, redirect: string, ur
 }
 
 /** Exchanges the provider's answer for a key, stores it, and returns the server's URL. */
-export const completeLogin = async ({ fetch, keep }: McpStore, answer: URLSearchParams) => {
+export const completeLogin = async ({ fetch, withData }: McpStore, answer: URLSearchParams) => {
   const state = answer.get('state') ?? ''
   const code = answer.get('code')
-  const login = await keep(({ logins }) => {
+  const login = await withData(({ logins }) => {
     const login = Object.hasOwn(logins, state) ? logins[state] : null
     if (!login || login.isUsed) return null
     login.isUsed = true
@@ -53,7 +53,7 @@ export const completeLogin = async ({ fetch, keep }: McpStore, answer: URLSearch
     throw new McpFailure('cancelled', { serverMessage: answer.get('error_description') || answer.get('error') })
   const { resource, provider, client } = login
   const token = await finishLogin(fetch, login, answer)
-  await keep(({ keys, clients, logins }) => {
+  await withData(({ keys, clients, logins }) => {
     // If another account has signed in meanwhile, these are its keys.
     if (!logins[state]) return
     delete logins[state]

@@ -27,7 +27,7 @@ export const emptyMcpData = (): McpData => ({ servers: [], keys: {}, clients: {}
 export interface McpStore {
   fetch: typeof fetch
   /** Lets `work` read and change the data, and resolves to its result. Null if the account has signed out meanwhile. */
-  keep<Result>(work: (kept: McpData) => Result): Promise<Result | null>
+  withData<Result>(work: (kept: McpData) => Result): Promise<Result | null>
   /** Runs work with the same name one after the other, across all windows. */
   runLocked<Result>(what: string, work: () => Promise<Result>): Promise<Result>
 }

@@ -124,7 +124,7 @@ export const newConnections = ({ folderFor, store, openInBrowser, askConsent, on
         stop.signal.throwIfAborted()
         runtime.connection = await connectionOf(nome, runtime)
         // Unrequested, no sign-in opens if the key is from another device, which may renew it, or if the last one was given up.
-        const isLent = await store.keep(({ keys }) => !!keys[entry.url ?? '']?.isLent)
+        const isLent = await store.withData(({ keys }) => !!keys[entry.url ?? '']?.isLent)
         const tools = await runtime.connection.list(isRequested || !(isLent || previous?.precisaAuth))
         stop.signal.throwIfAborted()
         set(runtime, { status: 'online', tools })

@@ -18,7 +18,7 @@ export const openKeyRing = async (folder: string, keychain: Keychain) => {
 
   const store: McpStore = {
     fetch,
-    async keep(work) {
+    async withData(work) {
       const before = JSON.stringify(data)
       const result = work(data)
       // Unfinished sign-ins aren't stored.
@@ -36,10 +36,10 @@ export const openKeyRing = async (folder: string, keychain: Keychain) => {
     store,
     keyTo: (url: string): string | undefined => data.keys[url]?.access,
     /** Stores a key that the person has entered on this machine. */
-    putKey: (url: string, access: string) => store.keep(({ keys }) => void (keys[url] = { access })),
+    putKey: (url: string, access: string) => store.withData(({ keys }) => void (keys[url] = { access })),
     /** Stores a key from another device, unless this one has a key of its own that the server accepts. */
     borrowKey: (url: string, access: string) =>
-      store.keep(({ keys }) => {
+      store.withData(({ keys }) => {
         const existing = keys[url]
         if (existing?.access !== access && (!existing || existing.isLent || existing.refused))
           keys[url] = { access, isLent: true }

@@ -352,7 +352,7 @@ test('two servers get their sign-ins one after the other, and again when their k
   expect(await call('um', 'somar', { a: 2, b: 2 })).toBe('4')
   expect(opened).toHaveLength(2)
   one.login.keys.clear()
-  one.login.renewals.clear()
+  one.login.refreshTokens.clear()
   expect(await call('um', 'somar', { a: 3, b: 2 })).toBe('5')
   expect(opened).toHaveLength(3)
 

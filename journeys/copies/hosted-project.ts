@@ -85,7 +85,7 @@ export const startHostedProject = async () => {
       return c.json(value, committed ? 200 : 412)
     }
     if (c.req.query('shallow')) {
-      const names = await live.names(path)
+      const names = await live.keys(path)
       return c.json(names.length ? Object.fromEntries(names.map(name => [name, true])) : await live.get(path))
     }
     const value = await live.get(path)

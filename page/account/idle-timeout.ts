@@ -8,7 +8,7 @@ export const newIdleTimeout = (reason?: () => Error) => {
   return {
     signal: controller.signal,
     /** Restarts the timeout. Call it at the start, and when something has arrived: the next piece has to come within `time`. */
-    heard(time = IDLE_MS) {
+    restart(time = IDLE_MS) {
       clearTimeout(timer)
       timer = setTimeout(() => controller.abort(reason?.()), time)
     },

@@ -80,7 +80,7 @@ export const askLocalServer = async (body: CompletionRequest, request: ModelRequ
   const fixes = newRequestFixes(body, `${request.localUrl} ${body.model}`)
   for (;;) {
     const response = await postToLocalServer(request, body, signal)
-    if (response.ok) fixes.keep()
+    if (response.ok) fixes.learn()
     if (response.ok || !fixes.mend(response.status, bodyErrorMessage(await response.clone().text())))
       return checkedResponse(response, request)
   }
@@ -168,7 +168,7 @@ export const callLocalLLMStream = async (
   const onData = () => {
     hasResponse = true
     // The person's own model server has no timeout, since it may think for minutes.
-    if (request.channel === 'cloud') idleTimeout.heard()
+    if (request.channel === 'cloud') idleTimeout.restart()
   }
   try {
     const [system, ...rest] = withSystemPrompt(messages, request)
@@ -181,7 +181,7 @@ export const callLocalLLMStream = async (
     await retryAfterRestart(request, stopSignal, async () => {
       Object.assign(reply, newReply())
       // The timeout catches dead connections. With pictures it would be wrong, since their upload may take minutes.
-      if (request.channel === 'cloud' && !allMessages.some(({ imageRefs }) => imageRefs)) idleTimeout.heard()
+      if (request.channel === 'cloud' && !allMessages.some(({ imageRefs }) => imageRefs)) idleTimeout.restart()
       const response = await ask(request, allMessages, true, stopSignal)
       onData()
       const onPicturesRefused = () => handleRefusedPictures(allMessages)

@@ -70,7 +70,7 @@ test('the caller learns before the answer that the API refused the pictures', as
     asked.raw('data: {"velmora_unseen":true}\n')
     says('Não vejo nada.')(asked)
   }
-  const unseen = vi.fn()
-  const { message } = await llmCompletionsOnce(messages, [], request, { signal, unseen })
-  expect([message.content, unseen.mock.calls.length]).toEqual(['Não vejo nada.', 1])
+  const onPicturesRefused = vi.fn()
+  const { message } = await llmCompletionsOnce(messages, [], request, { signal, onPicturesRefused })
+  expect([message.content, onPicturesRefused.mock.calls.length]).toEqual(['Não vejo nada.', 1])
 })

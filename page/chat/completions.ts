@@ -26,7 +26,7 @@ export const llmCompletionsOnce = async (
   messages: CompletionMessage[],
   tools: Tool[],
   request: ModelRequest,
-  { signal, maxTokens, unseen }: { signal: AbortSignal; maxTokens?: number; unseen?: () => void },
+  { signal, maxTokens, onPicturesRefused }: { signal: AbortSignal; maxTokens?: number; onPicturesRefused?: () => void },
 ): Promise<AgentTurn> => {
   const { provider, model, temperature, channel } = request
   const common = { messages, temperature, max_tokens: maxTokens, tools: tools.length ? tools : undefined }
@@ -39,7 +39,7 @@ export const llmCompletionsOnce = async (
             signal,
           )
         : await askCloud(completeWithTools, { provider, model: model || undefined, ...common }, request, signal)
-    return readCompletion(response, unseen)
+    return readCompletion(response, onPicturesRefused)
   }
   const { choices, usage } = await retryAfterRestart(request, signal, ask).catch((error: RequestError) => {
     if (error.status !== 400 || !tools.length || !isToolUseUnsupported(error.message, tools)) throw error

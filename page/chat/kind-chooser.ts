@@ -167,6 +167,6 @@ export const threadKindBadge = () => {
     const title = t('Privada: IA local, fica só neste aparelho. Clique para trocar.')
     return badge('kind-cofre', title, 'lock', t('Modo Cofre'))
   }
-  const { picture, words, about } = syncBadge(thread)
-  return badge('accent kind-sync', t('{sobre}. Clique para trocar.', { sobre: about }), picture, words)
+  const { iconName, words, about } = syncBadge(thread)
+  return badge('accent kind-sync', t('{sobre}. Clique para trocar.', { sobre: about }), iconName, words)
 }

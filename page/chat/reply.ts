@@ -52,15 +52,15 @@ const streamReply = async (turn: Turn, history: ApiMessage[], message: ChatMessa
       setTimeout(hidePause, seconds * 1000)
     },
     onChunk(text: string) {
-      if (!turn.stands()) return
+      if (!turn.isCurrent()) return
       updateStreamingBubble(message, existingText + text)
-      turn.grew()
+      turn.saveSoon()
     },
     onReasoning(reasoning: string) {
-      if (!turn.stands()) return
+      if (!turn.isCurrent()) return
       fields.reasoning = reasoning
       updateTrackerLive(message, reasoning)
-      turn.grew()
+      turn.saveSoon()
     },
   }
   const { text, sources, knowledge, cut } = await askWithShorterHistory(request, history, shorter =>
@@ -74,7 +74,7 @@ const streamReply = async (turn: Turn, history: ApiMessage[], message: ChatMessa
   if (!isEmpty && cut) Object.assign(fields, incompleteFields(cutFailure(cut)))
   if (sources) fields.sources = sources
   if (knowledge) fields.knowledge = knowledge
-  if (isEmpty && turn.stands()) {
+  if (isEmpty && turn.isCurrent()) {
     const retriedText = await askWithShorterHistory(request, history, shorter =>
       callLocalLLM(shorter, request, signal),
     ).catch(throwRetryFailure)
@@ -92,7 +92,7 @@ const streamReply = async (turn: Turn, history: ApiMessage[], message: ChatMessa
  * Has the model write a message, or the agent if the thread has one, and resolves to whether the message is complete. `history`
  * differs for the agent: it contains the documents' texts, which the model gets from the knowledge base.
  */
-export const write = (
+export const writeReply = (
   turn: Turn,
   history: (forAgent: boolean) => ApiMessage[],
   message: ChatMessage,
@@ -153,7 +153,7 @@ export const requestAIResponse = ({ thread, isUnsearched }: Prompt, directive?: 
       }
       const before = [...thread.messages]
       const history = (forAgent: boolean) => apiMessagesChatComDiretivas(thread, directive, forAgent, before)
-      if (!(await write(turn, history, message))) return null
+      if (!(await writeReply(turn, history, message))) return null
       addLog(thread, 'comment', 'Resposta recebida')
       if (!(await fulfilRequests(turn, message))) return message
     }
@@ -179,7 +179,7 @@ export const requestNewResponse = async (message: ChatMessage, thread: Thread) =
     replaceFields(message, { mid, role, content: '', ts: now(), changedTs })
     // The new answer begins where the old one did, often far above the button that the person has clicked.
     if (message !== thread.messages.at(-1)) redraw(() => scrollToMessage(thread, message))
-    if (!(await write(turn, history, message, old))) return null
+    if (!(await writeReply(turn, history, message, old))) return null
     addLog(thread, 'comment', 'Nova resposta gerada')
     // `answerFollowUps` have not run for a failed or partial answer, so they run for the new one.
     if (isRetry || old?.failure) return message

@@ -23,13 +23,13 @@ type GateResult = string | { answer: Promise<Outcome> }
  * kind, 50 commands that no model answers, 60 the turn in a room. Nothing reaches a model before all have passed.
  */
 export const promptGates = newTable<
-  Row & { keeps(prompt: Prompt): GateResult | false | undefined | Promise<GateResult | false | undefined> }
+  Row & { check(prompt: Prompt): GateResult | false | undefined | Promise<GateResult | false | undefined> }
 >()
 
 promptGates.add({
   name: 'kind',
   order: 40,
-  keeps({ thread, text, isTyped }) {
+  check({ thread, text, isTyped }) {
     if (!needsKind(thread)) return false
     if (asksForKind(thread)) {
       // If the text has changed since, the person is still writing.
@@ -80,7 +80,7 @@ const passGates = async (prompt: Prompt) => {
   isAtGates = true
   try {
     for (const gate of promptGates.rows) {
-      const result = await gate.keeps(prompt)
+      const result = await gate.check(prompt)
       if (result) return result
     }
   } finally {

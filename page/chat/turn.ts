@@ -47,9 +47,9 @@ export interface Turn {
   /** Aborted when the answer is stopped. */
   signal: AbortSignal
   /** False once the person has signed out: whatever the work brings after that is dropped. */
-  stands(): boolean
+  isCurrent(): boolean
   /** Call it whenever a message that is being written has changed: it is stored on the device, at most once a second. */
-  grew(): void
+  saveSoon(): void
   /**
    * Runs `work`, which writes an answer into `message` and returns its final fields. Resolves to whether the answer is
    * complete. A new message goes to the end of the thread. If the work fails, the text that had arrived stays, with the error
@@ -185,7 +185,7 @@ const endOf = (message: ChatMessage, old: ChatMessage | undefined, isNew: boolea
 }
 
 const write =
-  (current: RunningTurn, { thread, signal, stands }: Omit<Turn, 'write'>): Turn['write'] =>
+  (current: RunningTurn, { thread, signal, isCurrent }: Omit<Turn, 'write'>): Turn['write'] =>
   async (message, work, old) => {
     const isNew = !thread.messages.includes(message)
     if (isNew) thread.messages.push(message)
@@ -198,7 +198,7 @@ const write =
       problem = error.name === 'AbortError' ? stoppedError() : error
     })
     if (problem && !signal.aborted) await waitIfClosing()
-    if (!stands()) return false
+    if (!isCurrent()) return false
     endWriting(message)
     Object.assign(message, fields)
     if (problem) Object.assign(message, message.content?.trim() ? incompleteFields(problem) : failureFields(problem))
@@ -314,8 +314,8 @@ export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode, old?: 
     thread,
     request,
     signal: current.abort.signal,
-    stands: () => running === current,
-    grew: () => storeSoon(current),
+    isCurrent: () => running === current,
+    saveSoon: () => storeSoon(current),
   }
   let message: ChatMessage | null | undefined
   try {

@@ -68,7 +68,7 @@ export const pedirAoBackend = async (talk: Talk, request: UserRequest, stop: Abo
   const { hasReadOthers } = talk
   const epoch = state.featuresEpoch
   const timeout = newIdleTimeout()
-  timeout.heard()
+  timeout.restart()
   let raw = ''
   try {
     const body = {
@@ -80,7 +80,7 @@ export const pedirAoBackend = async (talk: Talk, request: UserRequest, stop: Abo
     if (!response.ok) throw await aiServerError(response.status, await response.text(), epoch)
     await lerStreamConcierge(
       response.body!,
-      () => timeout.heard(),
+      () => timeout.restart(),
       piece => {
         raw += piece
         show(answer, hasReadOthers, raw)

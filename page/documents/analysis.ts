@@ -1,7 +1,7 @@
 import { shortened } from '../../common/extract/document'
 import { mayAsk } from '../chat/kind-chooser'
 import { followEnd } from '../chat/message-lists'
-import { write } from '../chat/reply'
+import { writeReply } from '../chat/reply'
 import { showStatus } from '../chat/status'
 import { type Turn, takeTurn, tellBusy } from '../chat/turn'
 import { noVisionError, resolverAlvoVision } from '../chat/vision'
@@ -92,7 +92,7 @@ const analyseOne = async (turn: Turn, file: ThreadAttachment, text: string | nul
     content: question,
     ...(isImage && { imageRefs: [file.storageId!], isOfPictures: true }),
   }
-  return (await write(turn, () => [prompt], message)) ? message : null
+  return (await writeReply(turn, () => [prompt], message)) ? message : null
 }
 
 const untilStopped = ({ signal }: Turn) => new Promise(done => signal.addEventListener('abort', done, { once: true }))
@@ -118,13 +118,13 @@ export const analyseFiles = async (thread: Thread, ids: string[]) => {
     let last: ChatMessage | null = null
     const names: string[] = []
     for (const fid of ids) {
-      if (turn.signal.aborted || !turn.stands()) break
+      if (turn.signal.aborted || !turn.isCurrent()) break
       const hideStatus = showReading(thread, fileOf(thread, fid)?.name)
       await Promise.race([untilRead(fid), untilStopped(turn)])
       const file = fileOf(thread, fid)
       const text = file && (await textFor(turn, file))
       hideStatus()
-      if (!file || turn.signal.aborted || !turn.stands()) continue
+      if (!file || turn.signal.aborted || !turn.isCurrent()) continue
       const message = await analyseOne(turn, file, text ?? null)
       if (!message) continue
       changeFile(thread, fid, { analysisStatus: 'analyzed' })

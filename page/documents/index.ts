@@ -36,7 +36,7 @@ promptTools.add({ name: 'file', order: 5, view: addButton })
 promptGates.add({
   name: 'files',
   order: 45,
-  keeps: ({ thread, isTyped }) =>
+  check: ({ thread, isTyped }) =>
     isTyped && stagedFiles(thread).some(file => file.extracting) && t('Aguarde: o arquivo ainda está sendo lido.'),
 })
 

@@ -61,10 +61,10 @@ const kindBadge = (thread: ListedThread) => {
   if (isLoaded(thread) && services.coop?.isInRoom(thread)) {
     return html`<span class="kind" role="img" title="Compartilhada numa sala" aria-label="Compartilhada numa sala">${icon('users')}</span>`
   }
-  const { picture, words, about } = syncBadge(thread)
+  const { iconName, words, about } = syncBadge(thread)
   return kind === 'cofre'
     ? html`<span class="kind" title="Modo Cofre: IA local, fica só neste aparelho">${icon('lock')}<span>Cofre</span></span>`
-    : html`<span class="kind" role="img" title=${t('{estado}: {sobre}', { estado: words, sobre: about })} aria-label=${words}>${icon(picture)}</span>`
+    : html`<span class="kind" role="img" title=${t('{estado}: {sobre}', { estado: words, sobre: about })} aria-label=${words}>${icon(iconName)}</span>`
 }
 
 const linkBadge = ({ branchOf, privateBranch }: ListedThread) => {

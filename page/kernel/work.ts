@@ -12,19 +12,19 @@ interface WorkResult {
 export const newTaskRunner = () => {
   const work = {
     busy: false,
-    said: undefined as WorkResult | undefined,
+    status: undefined as WorkResult | undefined,
     /** `progress` shows while the task runs. A task that has reported its end elsewhere returns nothing. */
     async run(task: () => Promise<WorkResult | undefined>, progress = '') {
       if (work.busy) return
-      Object.assign(work, { busy: true, said: { text: progress } })
+      Object.assign(work, { busy: true, status: { text: progress } })
       redraw()
       const result = await task().catch((error): WorkResult => ({ text: (error as Error).message, look: 'says-bad' }))
-      Object.assign(work, { busy: false, said: result })
+      Object.assign(work, { busy: false, status: result })
       redraw()
     },
     /** Removes the last result, when the person goes on to something else. */
     forget() {
-      if (!work.busy) work.said = undefined
+      if (!work.busy) work.status = undefined
       redraw()
     },
   }
@@ -36,15 +36,15 @@ export const spinnerIf = (busy: boolean) => (busy ? spinner() : '')
 
 /** The progress and result of a task, for the place beside its button; `idleText` shows when there is neither. */
 export const workStatus = (
-  { busy, said }: TaskRunner,
+  { busy, status }: TaskRunner,
   idleText = '',
-) => html`<span role="status" class=${said?.look ?? 'muted'}>
-  ${spinnerIf(busy)} ${said?.text || (busy ? '' : idleText)}
+) => html`<span role="status" class=${status?.look ?? 'muted'}>
+  ${spinnerIf(busy)} ${status?.text || (busy ? '' : idleText)}
 </span>`
 
 /** The failure of a task, for a form that closes on success. */
-export const workFailure = ({ said }: TaskRunner, look = '') =>
-  said?.text ? html`<p class="says-bad ${look}" role="alert">${said.text}</p>` : ''
+export const workFailure = ({ status }: TaskRunner, look = '') =>
+  status?.text ? html`<p class="says-bad ${look}" role="alert">${status.text}</p>` : ''
 
 /** The cancel and submit buttons below a dialog's form, whose id is `form`. */
 export const formButtons = (leave: () => unknown, form: string, words = t('Salvar'), busy = false) => html`

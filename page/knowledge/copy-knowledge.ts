@@ -1,4 +1,4 @@
-import { transferKnowledge } from '../../common/knowledge'
+import { copyThreadKnowledge } from '../../common/knowledge'
 import { callService } from '../account/call-service'
 import { type RequestError, reasonOf } from '../chat/errors'
 import type { Translatable } from '../kernel/language'
@@ -14,7 +14,7 @@ export const reportImport = (thread: Thread, text: Translatable, room?: string |
 /** Copies another thread's knowledge, by its `knowledgeId`, to `thread`, and says there whether that worked. */
 export const copyKnowledge = async (thread: Thread, fromThreadId: number, room?: string | null) => {
   try {
-    const { nodes: n, edges: m } = await callService(transferKnowledge, {
+    const { nodes: n, edges: m } = await callService(copyThreadKnowledge, {
       fromThreadId,
       toThreadId: knowledgeId(thread),
     })

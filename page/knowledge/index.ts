@@ -48,14 +48,14 @@ const knowledge = {
   isKeptAfterDeletion: ({ syncId, messages }: Thread) =>
     !!syncId && messages.some(({ isAnalysis, analysis }) => isAnalysis && analysis?.scope === 'thread'),
   /**
-   * Deletes the knowledge of a deleted thread: `here` what is on this device, `there` what the service has. After a change of the
-   * thread's kind, both may have some.
+   * Deletes the knowledge of a deleted thread: `onDevice` what is on this device, `atService` what the service has. After a
+   * change of the thread's kind, both may have some.
    */
-  async forgetThread(thread: Thread, { here, there }: { here: boolean; there: boolean }) {
+  async forgetThread(thread: Thread, { onDevice, atService }: { onDevice: boolean; atService: boolean }) {
     const threadId = knowledgeId(thread)
     // Without a hosted account, the service has nothing to delete.
-    if (there && fbAuthAvailable()) forgetAtService(String(threadId))
-    if (here) await knowledgeDelete([threadId])
+    if (atService && fbAuthAvailable()) forgetAtService(String(threadId))
+    if (onDevice) await knowledgeDelete([threadId])
   },
   /** Deletes the knowledge of all the account's threads, here and at the service. Rejects unless the service confirms it. */
   async forgetThreads(threads: Thread[]) {

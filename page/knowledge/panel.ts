@@ -7,7 +7,7 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { needsKind } from '../threads/kind'
 import { activeThread, type Thread } from '../threads/thread'
-import { baseView, hint, problem } from './base-view'
+import { baseView, failureLine, hint } from './base-view'
 import { type Base, isKnowledgeLocal, knowledgeId, knownBase, loadBase, ownBase } from './bases'
 import { reviewCards } from './card'
 import { baseFacts, panelFacts } from './facts'
@@ -77,7 +77,7 @@ const detail = (thread: Thread) => {
   const base = chosenBase(thread)
   return html`
     ${chooser(thread)}
-    ${state.kbFailure ? problem(t('Não foi possível carregar os projetos: ') + state.kbFailure, loadProjects) : nothing}
+    ${state.kbFailure ? failureLine(t('Não foi possível carregar os projetos: ') + state.kbFailure, loadProjects) : nothing}
     ${baseView(base, status => panelFacts(status, base.scope === 'project'))}`
 }
 

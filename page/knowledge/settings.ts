@@ -6,7 +6,7 @@ import { html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { getCurrentProvider } from '../models/providers'
 import { settingsTabs } from '../settings/dialog'
-import { problem } from './base-view'
+import { failureLine } from './base-view'
 import { clearBase, deleteBase, knowledgeCreateBase, renameBase } from './project-actions'
 import { loadProjects } from './projects'
 
@@ -35,7 +35,7 @@ settingsTabs.add({
     <p>
       Organize sua base pessoal em projetos. Os documentos entram pelo painel de arquivos do chat: ao anexar um arquivo, escolha enviar para a base do projeto.
     </p>
-    ${state.kbFailure ? problem(t('Erro: ') + state.kbFailure, loadProjects) : nothing}
+    ${state.kbFailure ? failureLine(t('Erro: ') + state.kbFailure, loadProjects) : nothing}
     ${
       ownProjects().length
         ? html`<ul class="kb-projects">${ownProjects().map(row)}</ul>`

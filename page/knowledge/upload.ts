@@ -54,7 +54,7 @@ export const upload = async (
     const skillsTexto = skillsDiretivaParaAnalise('analise') || undefined
     const fullBody = { skillsTexto, ...body, lang }
     const send = async (): Promise<Response> => {
-      idleTimeout.heard(UPLOAD_TIMEOUT_MS)
+      idleTimeout.restart(UPLOAD_TIMEOUT_MS)
       const response = await askCloud(
         uploadDocument,
         fullBody,
@@ -70,7 +70,7 @@ export const upload = async (
     const response = await send()
     if (!response.headers.get('Content-Type')?.includes('ndjson')) return await readWholeResponse(response, body.scope)
     for await (const text of responseLines(response.body!)) {
-      idleTimeout.heard()
+      idleTimeout.restart()
       const line = parseJson<UploadLine>(text)
       if (!line) continue
       if ('error' in line) throw new Error(refusalText(line))

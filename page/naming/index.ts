@@ -28,7 +28,7 @@ services.naming = { atualizarResumoThread, maybeUpdateThreadDescription }
 promptGates.add({
   name: 'rename',
   order: 50,
-  keeps(prompt) {
+  check(prompt) {
     const { thread, text, isByProgram } = prompt
     if (isByProgram || !isThreadMetaRequest(text) || promptParts.rows.some(part => part.waits(thread))) return false
     return { answer: handleThreadMetaUpdate(prompt) }

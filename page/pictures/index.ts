@@ -8,7 +8,7 @@ import { makeAgain, requestImageGeneration } from './make'
 promptGates.add({
   name: 'picture',
   order: 45,
-  keeps: prompt =>
+  check: prompt =>
     !prompt.text &&
     promptRoutes.rows.find(route => route.takes(prompt))?.name === 'picture' &&
     t('Descreva a imagem que quer gerar...'),

@@ -23,7 +23,7 @@ const pictureRequestFor = ({ imageRatio = '1:1', imageRes = '' }: Thread, prompt
 const make = async (turn: Turn, message: ChatMessage, old?: ChatMessage) => {
   const picture = message.picture!
   const work = async () => {
-    const genImageUrl = await generateImage(picture, turn.request, { signal: turn.signal, began: turn.grew })
+    const genImageUrl = await generateImage(picture, turn.request, { signal: turn.signal, began: turn.saveSoon })
     delete picture.task
     return { genImageUrl, ...translatableContent({ text: 'Imagem gerada' }, `: ${picture.prompt.slice(0, 100)}`) }
   }

@@ -5,8 +5,8 @@ try {
   // Without storage the page starts in its default look.
 }
 
-// Tells people when the program doesn't load, and reloads the page. It has its own translations, since those of the program may be
-// missing, too.
+// Tells people when the program doesn't load, and reloads the page. It has its own translations, since those of the program may
+// be missing, too.
 {
   const WORDS = {
     pt: ['O Velmora está demorando a chegar. Verifique sua internet.', 'Recarregar a página'],

@@ -60,7 +60,7 @@ export const openPublicThreadModal = (thread: Thread) => {
     title: t('Link público da thread'),
     look: 'publishing',
     body: () => html`${thread.publicToken ? published(thread.publicToken) : unpublished()}
-      ${work.said?.text ? html`<p class="says-bad" role="alert">${work.said.text}</p>` : ''}`,
+      ${work.status?.text ? html`<p class="says-bad" role="alert">${work.status.text}</p>` : ''}`,
     footer: () => html`<button class="btn" @click=${() => close()}>Fechar</button>`,
   })
 }

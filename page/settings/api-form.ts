@@ -57,7 +57,7 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner) => {
       <button class="btn" type="button" ?disabled=${isBusy} @click=${() => testApi(form, owner)}>
         ${form.test.busy ? spinnerIf(true) : icon('plug')}Testar chave e buscar modelos
       </button>
-      <span role="status" class=${form.test.said?.look}>${form.test.said?.text}</span>
+      <span role="status" class=${form.test.status?.look}>${form.test.status?.text}</span>
     </div>
     ${
       models.length

@@ -49,9 +49,9 @@ const ICONS = { 'says-good': 'check', 'says-bad': 'x', 'says-warn': 'circle-aler
 
 const testResult = ({
   busy,
-  said,
-}: TaskRunner) => html`<p id="localLlmTestResult" role="status" class="row ${said?.look}">
-  ${spinnerIf(busy)} ${said?.look && icon(ICONS[said.look])}${said?.text}
+  status,
+}: TaskRunner) => html`<p id="localLlmTestResult" role="status" class="row ${status?.look}">
+  ${spinnerIf(busy)} ${status?.look && icon(ICONS[status.look])}${status?.text}
 </p>`
 
 settingsTabs.add({

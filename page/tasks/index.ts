@@ -12,7 +12,7 @@ promptGates.add({
   name: 'task',
   // Before the command that renames threads, so that "/task" can be about a name.
   order: 45,
-  keeps(prompt) {
+  check(prompt) {
     const intent = intentIn(prompt.text)
     return intent !== null && { answer: handleTaskCommand(prompt, intent) }
   },

@@ -75,16 +75,16 @@ const isUnknownToModels = ({ messages }: Thread) => !messages.some(({ role, anal
  * Icon, label and tooltip of a Synced thread. Every change is uploaded at once: only the icon shows that, so that the label
  * doesn't flicker. The label changes when something can't be sent.
  */
-export const syncBadge = (one: ListedThread): { picture: IconName; words: string; about: string } => {
+export const syncBadge = (one: ListedThread): { iconName: IconName; words: string; about: string } => {
   const uploadState = isLoaded(one) && services.sync?.uploadStateOf(one)
   if (uploadState === 'waiting') {
     const about = t('O que há de novo ainda está só neste aparelho')
-    return { picture: 'cloud-off', words: t('Não sincronizada'), about }
+    return { iconName: 'cloud-off', words: t('Não sincronizada'), about }
   }
   const words = t('Sincronizada')
   if (uploadState === 'going')
-    return { picture: 'cloud-upload', words, about: t('O que há de novo está indo para a nuvem') }
-  return { picture: 'cloud', words, about: t('IA na nuvem') }
+    return { iconName: 'cloud-upload', words, about: t('O que há de novo está indo para a nuvem') }
+  return { iconName: 'cloud', words, about: t('IA na nuvem') }
 }
 
 export const privateNotice = () => t('Modo Cofre ativado: IA local e privada. Nada sai deste aparelho.')

@@ -71,8 +71,8 @@ const clear = async (leftovers: Leftovers, isGone: boolean, neededFiles: Set<str
   // The thread may live on here: made private, back from the cloud, or under another `syncId`.
   const successors = state.threads.filter(thread => bornId(thread) === bornId(leftovers))
   await services.knowledge?.forgetThread(leftovers as unknown as Thread, {
-    here: !successors.some(thread => isVault(thread) || !isVault(leftovers)),
-    there: isGone && successors.every(isVault),
+    onDevice: !successors.some(thread => isVault(thread) || !isVault(leftovers)),
+    atService: isGone && successors.every(isVault),
   })
 }
 

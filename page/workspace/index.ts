@@ -31,7 +31,7 @@ threadActions.add({
 })
 
 // Reads the folder before each prompt, so that the model gets the current list of files.
-promptGates.add({ name: 'workspace', order: 90, keeps: ({ thread }) => loadChatFolderFiles(thread).then(() => false) })
+promptGates.add({ name: 'workspace', order: 90, check: ({ thread }) => loadChatFolderFiles(thread).then(() => false) })
 cardActions.add({ name: 'apply-code', act: applyFromChatBlock })
 featureInstructions.add({ name: 'workspace', order: 10, text: folderBriefing })
 replyRequests.add({ name: 'file', fulfil: processChatAICmd })

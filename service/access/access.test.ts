@@ -133,9 +133,9 @@ test.each<[string, object, string, string]>([
   async (_, { most, ...grant }: { most?: number }, kind, text) => {
     const store = await openStore(newFolder())
     let now = Date.UTC(2030, 0, 1, 18, 30)
-    const { begin, setPersonal, setDailyMessages, close } = await openAccess(store, () => now)
+    const { countRequest, setPersonal, setDailyMessages, close } = await openAccess(store, () => now)
     const ana = { uid: 'ana', role: 'member' as const, orgId: null }
-    const ask = () => begin(ana, { id: 'a', label: 'A' }, kind as 'prompt')
+    const ask = () => countRequest(ana, { id: 'a', label: 'A' }, kind as 'prompt')
     await setPersonal('ana', { grants: { a: { ...full, ...grant }, image: { ...full, ...grant } } })
     if (most) await setDailyMessages(most)
     const expense = await ask()
@@ -155,7 +155,7 @@ test.each([
   ['summary', 2],
 ] as const)('a limited number of further requests is free with each prompt: each %s', async (kind, free) => {
   const person = { uid: kind, role: 'member' as const, orgId: null }
-  const ask = (kind: RequestKind) => access.begin(person, { id: 'a', label: 'A' }, kind)
+  const ask = (kind: RequestKind) => access.countRequest(person, { id: 'a', label: 'A' }, kind)
   await ask('prompt')
   for (let n = 0; n < 50; n++) (await ask(kind)).refund()
   for (let n = 0; n < free; n++) await ask(kind)
@@ -168,7 +168,7 @@ test.each([
 test('prompts to one API make no steps free at another, and asides use up no limited messages', async () => {
   const person = { uid: 'poucas', role: 'member' as const, orgId: null }
   await access.setPersonal('poucas', { grants: { pouca: { ...full, dailyMessages: 5 } } })
-  const ask = (kind: RequestKind, id = 'pouca') => access.begin(person, { id, label: id }, kind)
+  const ask = (kind: RequestKind, id = 'pouca') => access.countRequest(person, { id, label: id }, kind)
   for (let n = 0; n < 30; n++) await ask('prompt', 'propria')
   for (let n = 0; n < 12; n++) await ask('step')
   expect((await usedBy('poucas')).pouca.messages).toBe(0)
@@ -190,7 +190,7 @@ test('prompts to one API make no steps free at another, and asides use up no lim
 
 test('several agents with the same question each have free steps until they have answered', async () => {
   const person = { uid: 'tres', role: 'member' as const, orgId: null }
-  const ask = (kind: RequestKind) => access.begin(person, { id: 'a', label: 'A' }, kind, 0, 'Continue')
+  const ask = (kind: RequestKind) => access.countRequest(person, { id: 'a', label: 'A' }, kind, 0, 'Continue')
   const messages = async () => (await usedBy('tres')).a.messages
   for (let n = 0; n < 2; n++) await ask('prompt')
   const failed = await ask('prompt')
@@ -215,9 +215,9 @@ test('after a kill, every request that was let through is still counted', async 
     const { runnerImport } = await import('vite')
     const load = async file => (await runnerImport('${import.meta.dirname}/' + file, { configFile: false })).module
     const [{ openAccess }, { openStore }] = [await load('index.ts'), await load('../store.ts')]
-    const { begin } = await openAccess(await openStore('${folder}'))
+    const { countRequest } = await openAccess(await openStore('${folder}'))
     for (let n = 1; ; n++) {
-      await begin({ uid: 'ana', role: 'member', orgId: null }, { id: 'a', label: '' }, 'prompt')
+      await countRequest({ uid: 'ana', role: 'member', orgId: null }, { id: 'a', label: '' }, 'prompt')
       console.log(n)
     }`
   const child = spawn(process.execPath, ['--input-type=module', '-e', program], {

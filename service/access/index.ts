@@ -120,7 +120,7 @@ export const openAccess = async (store: Store, now = Date.now) => {
      * the request sends. `question` is the person's last one to an agent: a step for a question that wasn't counted, or was
      * answered already, counts as a prompt.
      */
-    async begin(
+    async countRequest(
       person: Member,
       { id, label, isOwn }: CountedApi,
       kind: RequestKind,
@@ -177,11 +177,11 @@ export const openAccess = async (store: Store, now = Date.now) => {
       }
     },
     /** Counts a web search that a model has asked for. It costs money too, so it counts as a step. */
-    async search(person: Member, api: CountedApi) {
+    async countSearch(person: Member, api: CountedApi) {
       if (!(await rightsOf(person)).features.busca) {
         throw new Refusal(403, 'A busca na web está desligada para a sua conta.')
       }
-      const expense = await this.begin(person, api, 'step')
+      const expense = await this.countRequest(person, api, 'step')
       expense.setTokens(0)
     },
     /** To be called when an agent has answered a question: further steps for it then count as prompts. */

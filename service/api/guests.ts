@@ -51,7 +51,7 @@ export const openGuests = async (store: Store) => {
     /** Like `isGuest`, but synchronous: for the embedded live database, which runs in the service's only copy. */
     has: (uid: string) => guestIds.has(uid),
     /** The id of the member whose guest somebody was last. */
-    hostOf: async (uid: string) => (await placeOf(uid))?.host ?? null,
+    lastHostId: async (uid: string) => (await placeOf(uid))?.host ?? null,
     enter,
     /** For a guest whose account is removed. */
     async forget(uid: string) {

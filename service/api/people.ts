@@ -101,7 +101,7 @@ export const openPeople = async (store: Store) => {
     const [profile, devices, threads] = await Promise.all([
       live.get(`users/${uid}/profile`, MAX_PROFILE_CHARS),
       live.get(`users/${uid}/devices`, MAX_PROFILE_CHARS),
-      live.names(`users/${uid}/threads`),
+      live.keys(`users/${uid}/threads`),
       publishRole(backend, uid),
     ])
     const { name, ...marks } = v.parse(v.fallback(Profile, v.parse(Profile, {})), profile)

@@ -74,7 +74,7 @@ export const openImageBanks = (settings: Settings, outside: OutsideFetch) => {
   const { PEXELS_KEY, UNSPLASH_KEY, SEARCH_CONTACT } = settings
 
   const ask = async ({ name, address, headers, picturesIn }: Bank, signal: AbortSignal): Promise<ConciergeImage[]> => {
-    const request = { method: 'GET', headers, silence: TIMEOUT_MS, within: TIMEOUT_MS, signal } as const
+    const request = { method: 'GET', headers, silenceTimeoutMs: TIMEOUT_MS, timeoutMs: TIMEOUT_MS, signal } as const
     const response = await outside(address, request)
     const text = await readText(response, 1024 * 1024)
     if (response.statusCode !== 200) throw new Error(`status ${response.statusCode}`)

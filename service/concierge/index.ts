@@ -68,7 +68,7 @@ export const addConcierge = (backend: Backend, models: Models) => {
   addRoute(backend, searchImages, { guests: true }, async ({ termo }, caller, context) => {
     const { api } = await models.serving(caller, 'concierge')
     if (!api) throw modelGone()
-    await backend.access.search(caller.member!, api.provider)
+    await backend.access.countSearch(caller.member!, api.provider)
     return whileConnected(context, async signal => ({ imagens: await findImages(termo, signal) }))
   })
 
@@ -108,7 +108,7 @@ export const addConcierge = (backend: Backend, models: Models) => {
     // A message that the page added is a step of the question before it.
     const kind = isFromPage(historico.at(-1)!) ? 'step' : 'prompt'
     const begin = (tokens: number) =>
-      backend.access.begin(caller.member!, provider, kind, tokens, questionIn(historico))
+      backend.access.countRequest(caller.member!, provider, kind, tokens, questionIn(historico))
     return streamWhileConnected(context, CONCIERGE_FORMAT, signal =>
       askAndCount(begin, fullHistory, signal, async () =>
         relayStream(await answer(signal), context.env.outgoing, key, [], CONCIERGE_FORMAT),

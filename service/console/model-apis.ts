@@ -7,7 +7,7 @@ import {
 } from '../../common/console/platform'
 import type { Backend } from '../api/route'
 import type { Models } from '../models/models'
-import { CATALOGUE_LIMIT, probe } from '../models/own-apis'
+import { MAX_API_BODY_BYTES, probe } from '../models/own-apis'
 import { completeEntry } from '../models/provider'
 import type { Owner } from '../models/registry'
 import { type Admin, addAdminRoute, isSuperadmin } from './admin'
@@ -32,7 +32,7 @@ export const addPlatformApis = (backend: Backend, models: Models) => {
     return { scope: 'org', providers, inherited: lent.map(one => ({ ...one, baseUrl: '' })) }
   })
   addAdminRoute(backend, platformApiRoutes.probe, {}, (asked, admin) => probe(models, ownerFor(admin), asked))
-  addAdminRoute(backend, platformApiRoutes.save, { limit: CATALOGUE_LIMIT }, (entry, admin) =>
+  addAdminRoute(backend, platformApiRoutes.save, { limit: MAX_API_BODY_BYTES }, (entry, admin) =>
     registry.save(ownerFor(admin), { ...completeEntry(entry), shared: isSuperadmin(admin) && entry.shared }),
   )
   addAdminRoute(backend, platformApiRoutes.remove, {}, ({ id }, admin) => registry.remove(ownerFor(admin), id))

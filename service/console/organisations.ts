@@ -72,7 +72,7 @@ export const addOrganisations = (backend: Backend, models: Models) => {
       roleGrants: byRole('grants'),
       roleFeatures: byRole('features'),
       features: [...INTEGRATIONS],
-      provedores: await models.stock(orgId),
+      provedores: await models.allApisFor(orgId),
     }
   })
 

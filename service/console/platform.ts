@@ -24,7 +24,7 @@ export const addPlatform = (backend: Backend, models: Models) => {
 
   addAdminRoute(backend, listFeatures, {}, async (_, admin) => ({
     features,
-    provedores: await models.stock(await admin.organisationId()),
+    provedores: await models.allApisFor(await admin.organisationId()),
   }))
 
   addAdminRoute(backend, readSettings, { only: 'superadmin' }, async () => ({

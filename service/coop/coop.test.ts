@@ -160,7 +160,7 @@ test('accounts made by a person’s guests share one limit, apart from that pers
   expect((await bia.post('/chat', question)).status).toBe(200)
   // Their own APIs count for themselves.
   const own = { id: 'sua', label: 'Sua', isOwn: true }
-  const expense = await access.begin((await service.backend.members.get(first.uid))!, own, 'prompt')
+  const expense = await access.countRequest((await service.backend.members.get(first.uid))!, own, 'prompt')
   expect(expense.usageKey.uid).toBe(first.uid)
 
   expect(

@@ -46,7 +46,7 @@ export const addRooms = (backend: Backend) => {
       throw new Refusal(403, 'Abra o link de convite novamente para criar sua conta.')
     }
     if (asks || !email) return
-    const sponsor = await guests.hostOf(uid)
+    const sponsor = await guests.lastHostId(uid)
     await members.join(uid, { code: 'guest', role: 'domestic', orgId: null, email, sponsor })
     await people.refresh(backend, caller, 0)
     await publishRole(backend, uid)

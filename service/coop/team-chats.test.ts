@@ -22,7 +22,7 @@ test('an invitation reaches a channel in the format of its chat', async () => {
   await save('googlechat', 'https://chat.googleapis.com/v1/spaces/s/messages?key=k&token=t')
   expect((await ana.call('/chat-share/status')).body).toEqual({ apps: { slack: true, teams: true, googlechat: true } })
   for (const chat of ['slack', 'teams', 'googlechat']) expect((await send(chat)).status).toBe(200)
-  const [slack, teams, google] = vendors.heard
+  const [slack, teams, google] = vendors.requests
   expect(slack.body).toEqual({ text: 'Sessão &lt;a&gt; &amp; b\nhttps://x/?coop=ABCD' })
   expect(teams.query).toEqual({ sig: 's' })
   expect(teams.body.attachments[0].content.body.map(({ text }: { text: string }) => text)).toEqual([

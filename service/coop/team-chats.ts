@@ -87,8 +87,8 @@ export const addTeamChats = async (backend: Backend, outside: OutsideFetch) => {
       method: 'POST',
       body: JSON.stringify(body(titulo, texto)),
       once: true,
-      silence: 20_000,
-      within: 30_000,
+      silenceTimeoutMs: 20_000,
+      timeoutMs: 30_000,
     } as const
     const { status, said } = await outside(webhook, request)
       .then(async answer => ({ status: answer.statusCode!, said: await readText(answer, 64 * 1024) }))

@@ -60,7 +60,7 @@ test('a hosted project is read and written with its service account, and no writ
   await database.update({ 'invites/AB/uses': { '.sv': { increment: 1 } } })
   expect(await database.transact('n', old => (old as number) * 2)).toEqual({ committed: true, value: 16 })
   expect(await database.transact('n', () => undefined)).toEqual({ committed: false, value: 16 })
-  expect(await database.names('users')).toEqual([])
+  expect(await database.keys('users')).toEqual([])
   await expect(database.get('closed')).rejects.toThrow('500')
   expect(await database.get('long', 1000)).toBeNull()
 

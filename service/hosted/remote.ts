@@ -63,7 +63,7 @@ export const remoteDatabase = (databaseURL: string, projectFetch: ProjectFetch):
       }
       return JSON.parse(Buffer.concat(pieces).toString())
     },
-    async names(path) {
+    async keys(path) {
       const answer = await call(path, 'GET', undefined, {}, '?shallow=true')
       return Object.keys((await answer.json()) ?? {})
     },

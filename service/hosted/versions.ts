@@ -10,9 +10,9 @@ const THREADS_AT_ONCE = 50
  */
 export const addMissingVersions = async (live: LiveData) => {
   if (await live.get('upgrades/versions')) return
-  for (const uid of await live.names('users')) {
+  for (const uid of await live.keys('users')) {
     const [threads, versions] = await Promise.all(
-      ['threads', 'versions'].map(list => live.names(`users/${uid}/${list}`)),
+      ['threads', 'versions'].map(list => live.keys(`users/${uid}/${list}`)),
     )
     const versioned = new Set(versions)
     const missing = threads.filter(name => !versioned.has(name))

@@ -42,17 +42,17 @@ export const openKnowledge = async (backend: Backend, models: Models) => {
 
   return {
     /**
-     * Adds what the bases of a conversation know about its last question. `told` is a record that names the documents. Call
-     * `count` once the reply has come, for the statistics of the bases.
+     * Adds what the bases of a conversation know about its last question. `sourcesRecord` is a record that names the documents.
+     * Call `count` once the reply has come, for the statistics of the bases.
      */
-    async join(caller: Caller, request: Question) {
+    async addPassages(caller: Caller, request: Question) {
       const { messages } = request
       const questions = messages.filter(({ role }) => role === 'user').slice(-3)
       const bases = request.stream && questions.length ? await basesFor(caller, request) : []
       const { text, sources, answered } = await knowledgeFor(store, bases, questions.map(ownWordsIn))
       insertBeforeQuestion(messages, text)
       return {
-        told: sources.length ? { velmora_knowledge: sources } : undefined,
+        sourcesRecord: sources.length ? { velmora_knowledge: sources } : undefined,
         async count() {
           for (const base of bases) {
             const helped = answered.includes(base)

@@ -2,6 +2,7 @@ import { isBasedOn } from '../../common/concurrent-edits'
 import {
   clearKnowledge,
   clearThreadKnowledge,
+  copyThreadKnowledge,
   createProject,
   deleteProject,
   exportKnowledge,
@@ -12,7 +13,6 @@ import {
   readAnalysis,
   removeDocument,
   renameProject,
-  transferKnowledge,
   updateDocument,
 } from '../../common/knowledge'
 import { Refusal } from '../api/refusal'
@@ -111,7 +111,7 @@ export const addKnowledgeRoutes = (backend: Backend, projects: Projects) => {
     return copy(caller, from, to, docKeys)
   })
 
-  addRoute(backend, transferKnowledge, {}, async ({ fromThreadId, toThreadId }, caller) => {
+  addRoute(backend, copyThreadKnowledge, {}, async ({ fromThreadId, toThreadId }, caller) => {
     const threadBase = (id: number) => `thread:${caller.uid}:${id}` as const
     const { nodes, edges } = await copy(caller, threadBase(fromThreadId), threadBase(toThreadId))
     return { nodes, edges }

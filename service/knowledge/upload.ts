@@ -51,7 +51,7 @@ const modelForAnalysis = async ({ access }: Backend, models: Models, caller: Cal
   const model = chosenModel(api.provider, choice)
   const ask: AskModel = async messages => {
     const request = () => askForCompletion(api, { temperature: 0.2, model, messages }, signal)
-    const begin = (tokens: number) => access.begin(caller.member!, api.provider, 'step', tokens)
+    const begin = (tokens: number) => access.countRequest(caller.member!, api.provider, 'step', tokens)
     return answerText(await askAndCount(begin, messages, signal, () => withRetries(request, signal)))
   }
   return ask

@@ -19,7 +19,14 @@ export const fetchPage = async (outside: OutsideFetch, address: string, signal: 
     throw new Refusal(400, 'URL inválida. Cole um endereço http/https completo.')
   }
   try {
-    const request = { method: 'GET', silence: 15_000, within: 60_000, anyHost: true, headers: HEADERS, signal } as const
+    const request = {
+      method: 'GET',
+      silenceTimeoutMs: 15_000,
+      timeoutMs: 60_000,
+      anyHost: true,
+      headers: HEADERS,
+      signal,
+    } as const
     const answer = await outside(url.href, request)
     const status = answer.statusCode!
     if (status < 200 || status >= 300) {

@@ -63,8 +63,8 @@ export const askApi = async (
     // Frees the body: it isn't sent again, but the connection refers to `request` until the answer is done.
     request.body = undefined
     if (answer.statusCode! >= 200 && answer.statusCode! < 300) {
-      fixes.keep()
-      if (fixes.isUnseen()) onPicturesRefused?.()
+      fixes.learn()
+      if (fixes.omitsPictures()) onPicturesRefused?.()
       return answer
     }
     const complaint = apiErrorIn(await readText(answer), key)

@@ -46,7 +46,7 @@ export const addChat = (
     }
 
     const answerIn = async (signal: AbortSignal) => {
-      const { told, count } = await knowledge.join(caller, request)
+      const { sourcesRecord, count } = await knowledge.addPassages(caller, request)
       const { features } = await backend.access.rightsOf(caller.member!)
       const search = request.search && features.busca
       const needsWebSearch = search && request.stream && !api.provider.nativeSearch
@@ -55,12 +55,12 @@ export const addChat = (
         insertBeforeQuestion(messages, found?.text)
         const model = requireModel(api.provider, request.model)
         const to = request.stream
-          ? { page: context.env.outgoing, form: pageFormat, ahead: [told, found?.told] }
+          ? { page: context.env.outgoing, form: pageFormat, ahead: [sourcesRecord, found?.sourcesRecord] }
           : undefined
         return askAndRelay(api, { ...request, search, model }, signal, to)
       }
       backend.people.refreshLater(backend, caller)
-      const begin = (tokens: number) => backend.access.begin(caller.member!, api.provider, 'prompt', tokens)
+      const begin = (tokens: number) => backend.access.countRequest(caller.member!, api.provider, 'prompt', tokens)
       const answer = await askAndCount(begin, messages, signal, ask)
       if (request.stream) await count()
       return asCompletion(answerText(answer))

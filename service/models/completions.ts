@@ -53,7 +53,7 @@ export const takeTurn = async (
   const { messages, own, tools } = ask
   const kind = kindOf(messages)
   const question = questionIn(messages)
-  const begin = (tokens: number) => access.begin(member!, api.provider, kind, tokens, question)
+  const begin = (tokens: number) => access.countRequest(member!, api.provider, kind, tokens, question)
   const answer = await askAndCount(begin, messages, signal, () => askAndRelay(api, ask, signal, to), { ...own, tools })
   const { choices, goesOn = !!choices?.[0]?.message?.tool_calls } = answer
   if (!goesOn) await access.endQuestion(member!, question)

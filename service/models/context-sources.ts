@@ -13,10 +13,10 @@ export interface Question {
 /** Looks things up in people's own documents. */
 export interface Knowledge {
   /**
-   * Adds passages to `question.messages`. `told` is a record that tells the person which documents they are from. Call `count`
-   * once the reply has come, for the statistics of the knowledge bases.
+   * Adds passages to `question.messages`. `sourcesRecord` is a record that tells the person which documents they are from. Call
+   * `count` once the reply has come, for the statistics of the knowledge bases.
    */
-  join(caller: Caller, question: Question): Promise<{ told?: object; count(): Promise<unknown> }>
+  addPassages(caller: Caller, question: Question): Promise<{ sourcesRecord?: object; count(): Promise<unknown> }>
 }
 
 /** The instructions for all conversations of an organisation, or with null the platform's own. */
@@ -25,8 +25,10 @@ export interface Instructions {
 }
 
 export interface WebSearch {
-  /** Searches for the last question. `told` is a record that tells the person which pages were found. Null if none were. */
-  about(messages: ModelMessage[], signal: AbortSignal): Promise<{ text: string; told: object } | null>
+  /**
+   * Searches for the last question. `sourcesRecord` is a record that tells the person which pages were found. Null if none were.
+   */
+  about(messages: ModelMessage[], signal: AbortSignal): Promise<{ text: string; sourcesRecord: object } | null>
   /** Searches for `query` as it is. */
   find(query: string, signal: AbortSignal): Promise<{ title: string; url: string; content: string }[]>
 }

@@ -57,7 +57,7 @@ export const addImages = async (backend: Backend, models: Models) => {
     const provider = asked.provider || (await firstImageApi(caller))
     const api = await find(caller, provider)
     const model = requireModel(api.provider, asked.model)
-    const expense = await access.begin(caller.member!, api.provider, 'picture')
+    const expense = await access.countRequest(caller.member!, api.provider, 'picture')
     return whileConnected(context, async signal => {
       try {
         if (api.demonstration) return await keep(caller, await paint(prompt, size))

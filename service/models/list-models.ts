@@ -10,7 +10,7 @@ import { modelListAddress } from './provider'
 export type ApiEndpoint = Pick<ModelProvider, 'baseUrl' | 'protocol' | 'kind'>
 
 /** Milliseconds for a model list. Lists are read one after the other, so a slow one delays the rest. */
-const TIMEOUTS = { silence: 10_000, within: 30_000 }
+const TIMEOUTS = { silenceTimeoutMs: 10_000, timeoutMs: 30_000 }
 
 /** Models in a vendor's list that can't hold a conversation. */
 const NO_CHAT = /(^|[-_/:.])(embed\w*|whisper|tts|dall-e|image|moderation|rerank\w*|transcribe|realtime|sora)\b/i

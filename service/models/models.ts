@@ -166,7 +166,7 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
     pages,
     offered,
     /** All APIs that there are for an organisation's members, or with null for a SuperAdmin, whatever their rights are. */
-    async stock(orgId: string | null) {
+    async allApisFor(orgId: string | null) {
       const anybody: Member = { uid: '', role: orgId ? 'member' : 'superadmin', orgId }
       const list = await listFor({ uid: '', token: {}, member: anybody })
       return list.map(({ id, label, kind }) => ({ id, label, kind }))

@@ -41,7 +41,7 @@ test('requests reach this machine only where private addresses are allowed, howe
     open.close()
     server.close()
   })
-  const get = { method: 'GET', silence: 1000 } as const
+  const get = { method: 'GET', silenceTimeoutMs: 1000 } as const
   const addresses = ['127.0.0.1', 'localhost', '2130706433', '0x7f.1', '[::ffff:127.0.0.1]'].map(
     host => `http://${host}:${port}/`,
   )
@@ -63,6 +63,6 @@ test('a response that never ends is given up', async () => {
     server.close()
   })
   const { port } = server.address() as AddressInfo
-  const answer = await outside(`http://127.0.0.1:${port}/`, { method: 'GET', silence: 5000, within: 200 })
+  const answer = await outside(`http://127.0.0.1:${port}/`, { method: 'GET', silenceTimeoutMs: 5000, timeoutMs: 200 })
   await expect(readText(answer)).rejects.toThrow('demorou demais')
 })

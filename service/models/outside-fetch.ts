@@ -52,9 +52,9 @@ export interface OutsideRequest {
   /** Sent as a bearer token, and never to another host. */
   key?: string
   /** Milliseconds without a byte after which the request fails. By default, a model has time to think. */
-  silence?: number
+  silenceTimeoutMs?: number
   /** Milliseconds after which the request fails even while the response is still coming. */
-  within?: number
+  timeoutMs?: number
   /** Never sends the request twice, and so opens a new connection: if a kept one breaks, the request is sent again. */
   once?: boolean
   signal?: AbortSignal
@@ -159,7 +159,7 @@ export const openOutsideFetch = (
 
   const send = (url: URL, request: OutsideRequest) =>
     new Promise<http.IncomingMessage>((done, fail) => {
-      const { method, body, key, silence = defaultSilence, within, once, signal, headers } = request
+      const { method, body, key, silenceTimeoutMs = defaultSilence, timeoutMs, once, signal, headers } = request
       const length =
         typeof body === 'string' ? Buffer.byteLength(body) : body?.reduce((sum, { length }) => sum + length, 0)
       const literal = url.hostname.replace(/^\[|\]$/g, '')
@@ -183,8 +183,8 @@ export const openOutsideFetch = (
       })
       let answer: http.IncomingMessage | undefined
       const giveUp = () => (answer ?? req).destroy(timedOut())
-      req.setTimeout(silence, giveUp)
-      const totalTimer = within === undefined ? undefined : setTimeout(giveUp, within)
+      req.setTimeout(silenceTimeoutMs, giveUp)
+      const totalTimer = timeoutMs === undefined ? undefined : setTimeout(giveUp, timeoutMs)
       req.once('close', () => {
         clearTimeout(connectTimer)
         clearTimeout(totalTimer)

@@ -7,7 +7,7 @@ import { completed, completeEntry } from './provider'
 import type { Owner } from './registry'
 
 /** Bytes of a request that saves an API: it may name thousands of models with long ids. */
-export const CATALOGUE_LIMIT = 512 * 1024
+export const MAX_API_BODY_BYTES = 512 * 1024
 
 /** Tries an API out, with the key that its owner typed or has stored for it. */
 export const probe = ({ registry, outside }: Models, owner: Owner, asked: ValidBody<typeof ownApiRoutes.probe.body>) =>
@@ -30,7 +30,7 @@ export const addOwnApis = (backend: Backend, models: Models) => {
     providers: await registry.owned(ownerOf(caller)),
   }))
   addRoute(backend, ownApiRoutes.probe, {}, (asked, caller) => probe(models, ownerOf(caller), asked))
-  addRoute(backend, ownApiRoutes.save, { limit: CATALOGUE_LIMIT }, (entry, caller) =>
+  addRoute(backend, ownApiRoutes.save, { limit: MAX_API_BODY_BYTES }, (entry, caller) =>
     registry.save(ownerOf(caller), { ...completeEntry(entry), shared: false }),
   )
   addRoute(backend, ownApiRoutes.remove, {}, ({ id }, caller) => registry.remove(ownerOf(caller), id))

@@ -52,7 +52,7 @@ export const addPrograms = (backend: Backend, models: Models, web: WebSearch) =>
 
   addRoute(programs, searchWeb, { devices: true }, async ({ query }, caller, context) => {
     const { provider } = await coderOf(caller)
-    await backend.access.search(caller.member!, provider)
+    await backend.access.countSearch(caller.member!, provider)
     return whileConnected(context, async signal => ({ results: await web.find(query, signal) }))
   })
 

@@ -35,7 +35,7 @@ export const addSideJobs = (backend: Backend, models: Models, instructions: Inst
       const model = requireModel(api.provider, asked.model)
       const ask = () =>
         askForCompletion(api, { ...asked, model, messages, isSideJob: true, max_tokens: MAX_ANSWER_TOKENS }, signal)
-      const begin = (tokens: number) => backend.access.begin(member, api.provider, kind, tokens)
+      const begin = (tokens: number) => backend.access.countRequest(member, api.provider, kind, tokens)
       return { done: sideJobResult(aside.job, answerText(await askAndCount(begin, messages, signal, ask))) }
     })
   })

@@ -39,15 +39,18 @@ export const openSearch = async (backend: Backend, outside: OutsideFetch) => {
 
   return {
     /**
-     * Searches for the last question of a conversation. `told` is a record that tells the person which pages were found. Null if
-     * none were, or if the question needs no search.
+     * Searches for the last question of a conversation. `sourcesRecord` is a record that tells the person which pages were found.
+     * Null if none were, or if the question needs no search.
      */
     async about(messages: ModelMessage[], signal: AbortSignal) {
       const search = searchFor(messages.filter(({ role }) => role === 'user').map(questionOf))
       if (!search) return null
       const found = await services.find(search, AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]))
       if (!found.length) return null
-      return { text: pagesForModel(found), told: { velmora_sources: found.map(({ title, url }) => ({ title, url })) } }
+      return {
+        text: pagesForModel(found),
+        sourcesRecord: { velmora_sources: found.map(({ title, url }) => ({ title, url })) },
+      }
     },
     /** Searches for `query` as it is. */
     async find(query: string, signal: AbortSignal) {

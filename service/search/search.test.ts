@@ -72,9 +72,9 @@ test('if a service fails, the next one is asked, and the first is left out for a
   vendors.script[tavily] = responseWith(432, { detail: { error: 'plan used up' } })
   expect((await ask()).sources).toEqual(['https://exemplo.com/outra'])
   expect(vendors.last(keenable).headers).toMatchObject({ 'x-api-key': 'keen_secreta' })
-  const before = vendors.heard.filter(({ path }) => path === tavily).length
+  const before = vendors.requests.filter(({ path }) => path === tavily).length
   await ask()
-  expect(vendors.heard.filter(({ path }) => path === tavily)).toHaveLength(before)
+  expect(vendors.requests.filter(({ path }) => path === tavily)).toHaveLength(before)
 
   vendors.script[keenable] = 'hangs up'
   expect((await ask()).sources).toEqual(['https://pt.wikipedia.org/?curid=7'])
@@ -105,7 +105,7 @@ test('the result of a tool goes to the model, but not to search services', async
 })
 
 test('no search is made for a greeting, a file, a model that searches by itself, or a person without the right', async () => {
-  const before = vendors.heard.filter(({ path }) => !path.startsWith('modelo')).length
+  const before = vendors.requests.filter(({ path }) => !path.startsWith('modelo')).length
   await ask('Bom dia!')
   await ask('[Arquivo anexado: "contrato.txt" (text/plain)]\nConteúdo:\nsegredo\n\nQuem assina?')
   const picture = { type: 'image_url', image_url: { url: 'data:image/png;base64,AAAA' } }
@@ -115,7 +115,7 @@ test('no search is made for a greeting, a file, a model that searches by itself,
   await service.backend.access.setPersonal(ana.uid, { features: { busca: false } })
   await ask()
   await service.backend.access.setPersonal(ana.uid, { features: {} })
-  expect(vendors.heard.filter(({ path }) => !path.startsWith('modelo'))).toHaveLength(before)
+  expect(vendors.requests.filter(({ path }) => !path.startsWith('modelo'))).toHaveLength(before)
 })
 
 test('an agent’s search is sent in its own words, and returns more pages', async () => {

@@ -59,8 +59,8 @@ export const openSearchServices = async (store: Store, keys: KeyBox, outside: Ou
       method: vendor.body ? 'POST' : 'GET',
       body: vendor.body && JSON.stringify(vendor.body(search)),
       headers: vendor.headers(key),
-      silence: TIMEOUT_MS,
-      within: TIMEOUT_MS,
+      silenceTimeoutMs: TIMEOUT_MS,
+      timeoutMs: TIMEOUT_MS,
       signal,
     })
     const text = await readText(answer, 1024 * 1024)

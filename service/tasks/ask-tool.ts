@@ -5,7 +5,7 @@ import { type OutsideFetch, readText } from '../models/outside-fetch'
 import type { Answer, AskTool, Credentials, Tool } from './tool'
 
 /** Milliseconds for a request, since a person waits for it. */
-const TIMEOUTS = { silence: 20_000, within: 30_000 }
+const TIMEOUTS = { silenceTimeoutMs: 20_000, timeoutMs: 30_000 }
 
 /** The text of a vendor's error, whichever field it is in. */
 const errorMessageIn = (body: unknown): string => {

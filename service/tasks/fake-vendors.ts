@@ -27,7 +27,7 @@ export const responseWith = (status: number, body: unknown, headers = {}): Statu
 
 /** Starts a server that stands in for all vendors, and gives the responses of `script`. */
 export const startFakeVendors = async (script: ScriptedResponses = {}) => {
-  const heard: (ReceivedRequest & { path: string })[] = []
+  const requests: (ReceivedRequest & { path: string })[] = []
   const server = createServer(async (request, response) => {
     const chunks: Buffer[] = []
     for await (const chunk of request) chunks.push(chunk)
@@ -42,7 +42,7 @@ export const startFakeVendors = async (script: ScriptedResponses = {}) => {
       query: Object.fromEntries(searchParams),
       body,
     }
-    heard.push({ ...received, path })
+    requests.push({ ...received, path })
     const scripted =
       vendors.script[`${request.method} ${path}`] ?? vendors.script[path] ?? responseWith(404, 'Not found')
     const answer = typeof scripted === 'function' ? scripted(received) : scripted
@@ -61,8 +61,8 @@ export const startFakeVendors = async (script: ScriptedResponses = {}) => {
   const vendors = {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     script,
-    heard,
-    last: (path: string) => heard.findLast(one => one.path === path)!,
+    requests,
+    last: (path: string) => requests.findLast(one => one.path === path)!,
     ask: (tool: Tool, credentials: Credentials) => newAskTool(sendAllTo(vendors.url, outside), tool, credentials),
   }
   return vendors

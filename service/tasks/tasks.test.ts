@@ -67,9 +67,9 @@ test('the response says whether a task was created, wasn’t, or may have been',
   )
   expect(await errorFor(responseWith(429, {}, { 'retry-after': '8' }))).toMatch(/^429 .* em 8 segundos\.$/)
   for (const answer of ['hangs up', responseWith(502, '<html>'), responseWith(200, '<html>')]) {
-    vendors.heard.length = 0
+    vendors.requests.length = 0
     expect(await errorFor(answer)).toMatch(/^504 O Trello não confirmou a criação/)
-    expect(vendors.heard.filter(({ method }) => method === 'POST')).toHaveLength(1)
+    expect(vendors.requests.filter(({ method }) => method === 'POST')).toHaveLength(1)
   }
   const long = await ana.call('/task/create', { ...card, desc: 'a'.repeat(16_385) })
   expect(long).toMatchObject({ status: 400, body: { error: expect.stringContaining('16384') } })

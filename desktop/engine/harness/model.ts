@@ -84,7 +84,7 @@ export const askModel = async (
     for (;;) {
       const response = await models.post('/v1/chat/completions', JSON.stringify(body), signal)
       if (response.statusCode! < 300) {
-        fixes?.keep()
+        fixes?.learn()
         return response
       }
       const refusal = await readRefusal(response)

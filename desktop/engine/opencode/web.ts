@@ -24,8 +24,8 @@ export const newWebClient = () => {
       try {
         return await outsideFetch(address, {
           method: 'GET',
-          silence: 30_000,
-          within: 120_000,
+          silenceTimeoutMs: 30_000,
+          timeoutMs: 120_000,
           anyHost: allow,
           headers,
           signal,

@@ -41,6 +41,6 @@ export const lastingEdit = <T extends object>(name: string): RecordEdit<T> =>
 
 /** Shows beside the save button how saving goes, or that something was typed since. */
 export const savingLine = ({ work, hasChanges }: RecordEdit<object>) => {
-  const isOld = hasChanges && work.said?.look === 'says-good'
-  return workStatus(isOld ? { ...work, said: undefined } : work, hasChanges ? t('Ainda não salvo.') : '')
+  const isOld = hasChanges && work.status?.look === 'says-good'
+  return workStatus(isOld ? { ...work, status: undefined } : work, hasChanges ? t('Ainda não salvo.') : '')
 }

@@ -9,7 +9,7 @@ import { html, redraw } from '../../kernel/markup'
 import { ownState, state } from '../../kernel/state'
 import { kbRemoveDoc } from '../../knowledge/actions'
 import { analyse, analysesOf, analysisLine } from '../../knowledge/analysis'
-import { problem } from '../../knowledge/base-view'
+import { failureLine } from '../../knowledge/base-view'
 import { knownBase, loadBase } from '../../knowledge/bases'
 import { ACCEPTED_TYPES, sizeText, whyNotTaken } from '../../knowledge/files'
 import { projectById } from '../../knowledge/projects'
@@ -119,7 +119,7 @@ export const organisationBase = (onAdded: () => unknown) => {
     <ul>${runningAnalyses(projectId)}</ul>
     ${
       failure
-        ? problem(t('Falha ao carregar: ') + failure, () => loadBase(base))
+        ? failureLine(t('Falha ao carregar: ') + failure, () => loadBase(base))
         : status
           ? documents(projectId, status)
           : html`<p class="row console-wait">${spinner()} Carregando...</p>`

@@ -52,7 +52,7 @@ const requestAdmission = async (code: string) => {
 promptGates.add({
   name: 'guests',
   order: 10,
-  async keeps() {
+  async check() {
     await admission
     return coopGuestBloqueiaPrompt() && t('Crie sua conta gratuita para continuar a conversar')
   },

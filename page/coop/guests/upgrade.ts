@@ -89,7 +89,7 @@ export const coopGuestOpenUpgrade = () => {
       <input class="field" name="email" type="email" autocomplete="username" aria-label="E-mail" .defaultValue=${user.email} />
       ${passwordField('coopGuestUpPass', 'password', t('Senha (mínimo 8 caracteres)'))}
       ${passwordField('coopGuestUpPass2', 'again', t('Confirmar senha'))}
-      <p class="says-bad" id="coopGuestUpError" role="alert" ?hidden=${!work.said?.text}>${work.said?.text}</p>
+      <p class="says-bad" id="coopGuestUpError" role="alert" ?hidden=${!work.status?.text}>${work.status?.text}</p>
     </form>`,
     footer: () => html`<button class="btn" id="coopGuestUpCancel" @click=${() => close()}>Depois</button>
       <button class="btn go" id="coopGuestUpGo" form="coopGuestUp" ?disabled=${work.busy}>Criar minha conta</button>`,

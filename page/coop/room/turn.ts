@@ -116,7 +116,7 @@ const releaseTurn = () => {
 promptGates.add({
   name: 'coop',
   order: 60,
-  keeps: ({ thread }) => coopClaimTurn(thread),
+  check: ({ thread }) => coopClaimTurn(thread),
 })
 
 /** Has screen readers announce who has the turn, since nothing can be sent from the prompt box meanwhile. */

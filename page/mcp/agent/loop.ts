@@ -101,7 +101,7 @@ export const mcpAgentTurn = async (
       return await llmCompletionsOnce(messages, acceptedTools(tools, request), request, {
         signal,
         maxTokens,
-        unseen: () => handleRefusedPictures(history),
+        onPicturesRefused: () => handleRefusedPictures(history),
       })
     } catch (error) {
       signal.throwIfAborted()

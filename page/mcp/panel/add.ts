@@ -110,7 +110,7 @@ export const addForm = () => {
       </p>
     </div>
     ${edition.isDesktop ? html`<div class="way" ?hidden=${adding.mode !== 'campos'}>${programFields()}</div>` : nothing}
-    <p class="says-bad" role="alert">${adding.work.said?.text && `MCP: ${adding.work.said.text}`}</p>
+    <p class="says-bad" role="alert">${adding.work.status?.text && `MCP: ${adding.work.status.text}`}</p>
   </form>`
 }
 

@@ -12,7 +12,7 @@ import { isEqual } from '../../threads/changes'
 export const SERVICE_TIMEOUT_MS = 10_000
 
 /** Syncs this device's list with the account's copy. After a failure, the device keeps to its own list, and tries again later. */
-export const newAccountCopy = ({ keep }: McpStore): AccountCopy => {
+export const newAccountCopy = ({ withData }: McpStore): AccountCopy => {
   let lastSyncAt = 0
   let syncing = Promise.resolve()
 
@@ -20,7 +20,7 @@ export const newAccountCopy = ({ keep }: McpStore): AccountCopy => {
     lastSyncAt = Date.now()
     // Changes from other devices are merged first, or this device's list would undo them.
     const { lista: serviceList = [] } = await callService(readOwnServers, {}, { timeout: SERVICE_TIMEOUT_MS })
-    const lista = await keep(kept => syncServers(kept, serviceList))
+    const lista = await withData(kept => syncServers(kept, serviceList))
     if (lista && !isEqual(lista, serviceList))
       await callService(saveOwnServers, { lista }, { timeout: SERVICE_TIMEOUT_MS })
   }

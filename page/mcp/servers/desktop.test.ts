@@ -5,7 +5,7 @@ import { state } from '../../kernel/state'
 import { newDesktopMcp } from './desktop'
 
 vi.mock('../../account/call-service')
-vi.mock('./store', () => ({ storeOf: () => ({ keep: async () => null }) }))
+vi.mock('./store', () => ({ storeOf: () => ({ withData: async () => null }) }))
 
 test('a response that arrives after the sign-out doesn’t reach the next account', async () => {
   let answer = (_: { servers: [] }) => {}

@@ -36,13 +36,13 @@ export const newDesktopMcp = (account: string, shell: DesktopMcp): VelmoraMcp & 
   shell.onEvent(show)
 
   const change = async (work: (kept: McpData) => unknown) => {
-    await store.keep(work)
+    await store.withData(work)
     copy.push()
   }
 
   /** Sends the shell the account's current list. */
   const sendToShell = async () => {
-    const lista = await store.keep(({ servers, keys }) =>
+    const lista = await store.withData(({ servers, keys }) =>
       servers.flatMap(({ removedAt, nome, url, descricao, enabled, addedAt }) =>
         removedAt ? [] : { nome, url, descricao, enabled, addedAt, token: keys[url]?.access },
       ),

@@ -106,7 +106,7 @@ export const newServerList = (store: McpStore, copy: AccountCopy) => {
 
   /** Updates the list of servers: first the account's own, which hide distributed ones with the same name. */
   const show = async () => {
-    const own = (await store.keep(({ servers }) => servers.filter(({ removedAt }) => !removedAt))) ?? []
+    const own = (await store.withData(({ servers }) => servers.filter(({ removedAt }) => !removedAt))) ?? []
     if (ended) return []
     const names = new Set(own.map(({ nome }) => nome))
     // The platform and the organisation may both distribute a server with the same name.

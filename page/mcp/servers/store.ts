@@ -87,6 +87,6 @@ const changeData = async <Result>(account: string | null, work: (kept: McpData) 
 
 export const storeOf = (account: string | null): McpStore => ({
   fetch,
-  keep: work => changeData(account, work),
+  withData: work => changeData(account, work),
   runLocked: (what, work) => withLock(`${NAME} ${what}`, work),
 })

@@ -48,7 +48,7 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
 
   /** Changes the account's servers here, in other windows and in the account's copy. `newKeyTo`: the URL whose key is new. */
   const change = async <Result>(work: (kept: McpData) => Result, newKeyTo = '') => {
-    const answer = await store.keep(work)
+    const answer = await store.withData(work)
     copy.push()
     changeEvents.postMessage(newKeyTo)
     if (newKeyTo) forget(newKeyTo)

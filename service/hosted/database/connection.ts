@@ -118,7 +118,7 @@ export const connect = (
   const listen = async (body: Body) => {
     if (body.t !== undefined && typeof body.t !== 'number')
       throw new DatabaseRefusal('invalid', 'A tag must be a number')
-    const account = auth?.uid ?? share.whose().name
+    const account = auth?.uid ?? share.requester().name
     if (listeners.countOf(account) >= MAX_LISTENERS)
       throw new DatabaseRefusal('too_big', `An account can listen to ${MAX_LISTENERS} paths`)
     const path = parsePath(body.p)

@@ -75,7 +75,7 @@ export const openLiveDatabase = async ({
       }),
 
     /** The keys at a path, without reading what they hold. */
-    names: (path: string) => scheduler.read(newClientQueue(), () => keysAt(records, parsePath(path))),
+    keys: (path: string) => scheduler.read(newClientQueue(), () => keysAt(records, parsePath(path))),
 
     /** Writes new data by path, all of it or nothing. Null deletes; server values work as for the vendor's clients. */
     update: async (changes: Record<string, unknown>) =>
@@ -144,4 +144,4 @@ export const openLiveDatabase = async ({
 
 export type LiveDatabase = Awaited<ReturnType<typeof openLiveDatabase>>
 /** The service's own access to the live database, be it this one or a hosted project's. */
-export type LiveData = Pick<LiveDatabase, 'get' | 'names' | 'update' | 'transact'>
+export type LiveData = Pick<LiveDatabase, 'get' | 'keys' | 'update' | 'transact'>

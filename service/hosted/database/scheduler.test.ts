@@ -26,7 +26,7 @@ test('a write is served while others read without a pause', async () => {
 })
 
 test('the news of an account with many listeners delays only that account', async () => {
-  const ownerOf = (name: string) => newClientQueue({ whose: () => ({ kind: 'accounts', name }) } as MemoryShare)
+  const ownerOf = (name: string) => newClientQueue({ requester: () => ({ kind: 'accounts', name }) } as MemoryShare)
   const [writer, listener, other] = ['ana', 'ana', 'bia'].map(ownerOf)
   let newsSent = 0
   const scheduler = newScheduler(records, (_, addToOutbox) => {

@@ -41,13 +41,13 @@ test('Monday: groups as lists, and columns found by their types', async () => {
   expect((await monday.members(ask, '1')).map(({ id }) => id)).toEqual(['7', '8'])
   const create = () => monday.create(ask, { ...task, listId: '1/topics' }, {})
   expect(await create()).toBe('https://nos.monday.com/boards/1/pulses/5')
-  const { variables } = vendors.heard.find(({ body }) => /create_item/.test(body.query))!.body
+  const { variables } = vendors.requests.find(({ body }) => /create_item/.test(body.query))!.body
   expect(variables).toMatchObject({ board: '1', group: 'topics', name: 'Ligar' })
   expect(JSON.parse(variables.columns)).toEqual({
     quem: { personsAndTeams: [{ id: 7, kind: 'person' }] },
     quando: { date: '2027-01-08' },
   })
-  expect(vendors.heard.at(-1)).toMatchObject({
+  expect(vendors.requests.at(-1)).toMatchObject({
     headers: { authorization: 'T', 'api-version': '2026-10' },
     body: { variables: { id: '5', body: '<p>Um passo</p>' } },
   })
@@ -80,7 +80,7 @@ test('Linear: teams with their states, page by page', async () => {
   expect(await linear.members(ask, '1')).toEqual([{ id: '7', fullName: 'Bruna Rocha', username: 'bruna' }])
   const create = () => linear.create(ask, { ...task, listId: '1/s1' }, {})
   expect(await create()).toBe('https://linear.app/nos/issue/N-1')
-  expect(vendors.heard.at(-1)!.body.variables.input).toEqual({
+  expect(vendors.requests.at(-1)!.body.variables.input).toEqual({
     teamId: '1',
     stateId: 's1',
     title: 'Ligar',
