@@ -135,7 +135,7 @@ export const importMemoryFromFile = async (file: File, target: Thread) => {
   } catch (error) {
     return showAlert(t('Erro ao ler o arquivo: {erro}', { erro: (error as Error).message }))
   }
-  const { text, tags } = readSaved(content)
+  const { text, tags } = readSaved(content, /\.html?$/i.test(file.name))
   const said = text.trim()
   if (!said) return showAlert(t('Não foi possível extrair conteúdo do arquivo.'))
   if (!mayImport(target)) return

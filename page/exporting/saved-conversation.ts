@@ -33,12 +33,15 @@ const memoryOf = (page: string) => {
   return at < 0 ? null : parseMemory(page.slice(page.indexOf('>', at) + 1, page.indexOf('</script', at)))
 }
 
-/** Reads a saved conversation: the data of an exported page, the text of another page, or any other text as it is. */
-export const readSaved = (file: string): SavedConversation => {
+/**
+ * Reads a saved conversation: the data of an exported page, the text of another page, or any other text as it is. With `isPage`,
+ * as for a file whose name says so, the text may also be only a part of a page.
+ */
+export const readSaved = (file: string, isPage = false): SavedConversation => {
   const saved = memoryOf(file)
   if (saved) return saved
   // Notes may begin with a tag or with <https://…>. If they were read as a page, all such text would be lost.
-  if (!/^\s*(<!--.*?-->\s*)?<(\?xml|!doctype|html)\b/is.test(file)) return { text: file, tags: [] }
+  if (!isPage && !/^\s*(<!--.*?-->\s*)?<(\?xml|!doctype|html)\b/is.test(file)) return { text: file, tags: [] }
   const page = new DOMParser().parseFromString(file, 'text/html')
   for (const element of page.querySelectorAll('script, style')) element.remove()
   const texts = [...page.querySelectorAll(':is(.bubble, .ai, .user):not(:is(.bubble, .ai, .user) *)')]
