@@ -20,4 +20,8 @@ bring pgrep procps
 bring firefox-esr firefox-esr
 bring WebKitWebDriver webkit2gtk-driver
 bring chromium-headless-shell chromium-headless-shell
-bring /usr/sbin/nginx nginx
+if [ ! -x /usr/sbin/nginx ]; then
+  bring /usr/sbin/nginx nginx
+  # Its package also starts a web server on port 80, now and at each start of the machine. The journeys start their own.
+  systemctl disable --now nginx >/dev/null 2>&1
+fi
