@@ -199,6 +199,7 @@ export const openWindow = async (browser: Browser, uid: string) => {
     live: live as unknown as typeof client,
     told,
     state,
+    services,
     sync: services.sync!,
     ...store,
     ...records,

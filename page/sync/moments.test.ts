@@ -730,6 +730,25 @@ test.each(['new', 'known'])(
   },
 )
 
+test('a device that can’t delete a thread’s knowledge tries again, but asks the service only once', async () => {
+  const desk = await openWindow(newBrowser('desk'), 'knowledge')
+  const requests: string[] = []
+  let isBroken = true
+  const forgetThread = async (_: Thread, { atService }: { atService: boolean }) => {
+    requests.push(atService ? 'both' : 'device')
+    if (isBroken) throw new Error('The database is closed')
+  }
+  desk.services.knowledge = { stopAnalyses: async () => {}, forgetThread } as never
+  await remove(desk, await newSyncedThread(desk))
+  await vi.waitFor(() => expect(requests).toContain('both'))
+  // The next deletion tries again.
+  isBroken = false
+  await remove(desk, await newSyncedThread(desk))
+  await vi.waitFor(() => expect(requests.filter(one => one === 'both')).toHaveLength(2))
+  expect(requests).toContain('device')
+  await desk.close()
+})
+
 test('a thread that comes back after a deletion has its files, even if the window was closed meanwhile', async () => {
   const browser = newBrowser('phone')
   const [desk, phone] = [await openWindow(newBrowser('desk'), 'files'), await openWindow(browser, 'files')]

@@ -13,6 +13,8 @@ interface Leftovers extends Pick<Thread, 'id' | 'bornId' | 'syncId' | 'kind' | '
   files: string[]
   /** The thread was removed on this device, so this device also deletes its knowledge. */
   isOwn: boolean
+  /** Whether the service was asked to delete the knowledge. That request retries by itself, so it isn't made again. */
+  isServiceAsked?: boolean
 }
 
 const prefix = () => `${storageKey('pendrel-remains')}/`
@@ -70,9 +72,11 @@ const clear = async (leftovers: Leftovers, isGone: boolean, neededFiles: Set<str
   if (!leftovers.isOwn) return
   // The thread may live on here: made private, back from the cloud, or under another `syncId`.
   const successors = state.threads.filter(thread => bornId(thread) === bornId(leftovers))
+  const atService = isGone && !leftovers.isServiceAsked && successors.every(isVault)
+  leftovers.isServiceAsked ||= atService
   await services.knowledge?.forgetThread(leftovers as unknown as Thread, {
     onDevice: !successors.some(thread => isVault(thread) || !isVault(leftovers)),
-    atService: isGone && successors.every(isVault),
+    atService,
   })
 }
 
