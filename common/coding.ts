@@ -78,7 +78,7 @@ export interface AlwaysPermission extends TranslatableText {
   pattern?: string
 }
 
-/** An error to show. `words` is the translatable text, absent if the message comes from another program. */
+/** An error to show: `words` in the person's language, or without it `message`, translated if it is a known text. */
 export interface EngineError {
   message: string
   words?: TranslatableText
@@ -130,7 +130,7 @@ export type EngineEvent =
   /** The list of permissions given with "always" has changed. */
   | EventOf<'session.next.permission.kept', TurnRef & { always: AlwaysPermission[] }>
   | EventOf<'question.v2.asked', EngineQuestion>
-  /** The model's API refused, and the engine tries again by itself. */
+  /** A request to the model's API failed, and the engine tries again by itself. */
   | EventOf<'session.next.retried', TurnRef & { error: EngineError }>
   /** An error to show. A turn that the person stopped has none. */
   | EventOf<'session.error', TurnRef & { error: EngineError }>

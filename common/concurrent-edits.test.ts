@@ -8,7 +8,7 @@ test.each<[string, object, object, joined: object, collides: boolean]>([
   ['one entry, in the same way', { site: 'x' }, { site: 'x' }, { site: 'x' }, false],
   ['one entry, in two ways', { site: 'x' }, { site: 'y' }, { site: 'x' }, true],
   ['a list', { times: [] }, { times: ['RH'] }, { times: [] }, true],
-  ['only there', {}, { times: ['RH'] }, { times: ['RH'] }, false],
+  ['by the other person only', {}, { times: ['RH'] }, { times: ['RH'] }, false],
 ])('merges the changes of two people: %s', (_, mine, theirs, joined, collides) => {
   const [own, now] = [
     { ...before, ...mine },

@@ -147,7 +147,7 @@ export interface UploadProgress {
   etaSeg?: number
 }
 
-/** The last line of the response, once the document is stored. */
+/** The last line of the response, unless the upload failed. */
 export interface UploadResult {
   fim: true
   /** Identifies the document, and stays the same in every base that it is copied to. */

@@ -1,7 +1,7 @@
 import { parseJson } from './json'
 import { newLineSplitter } from './lines'
 
-/** Ends each stream of an API. */
+/** Ends the streams of most APIs; some leave it out. */
 export const DONE = '[DONE]'
 
 /**

@@ -175,7 +175,7 @@ const cases: [vendor: string, stream: string, expected: Expected][] = [
   ['OpenRouter: an error on the way', deltas({ content: 'Me' }) + ends('error'), { text: 'Me', isComplaint: true }],
   ['vLLM: an error on the way', lines({ object: 'error', message: 'cheio' }), { isComplaint: true }],
   ['MiniMax: an error on the way', lines({ base_resp: { status_code: 1002 } }), { isComplaint: true }],
-  ['MiniMax: none', lines({ base_resp: { status_code: 0 }, choices: [] }), { isComplaint: false }],
+  ['MiniMax: an error code of 0', lines({ base_resp: { status_code: 0 }, choices: [] }), { isComplaint: false }],
   [
     'a proxy: a byte order mark, other lines, no blanks, and a record on several lines',
     `\ufeffevent: ping\r\n\r\nid: 1\r\ndata:{"choices":[{"delta":\r\ndata:{"content":"Oi"}}]}\r\n\r\ndata:[DONE]\r\n\r\n`,

@@ -26,7 +26,7 @@ export interface Piece {
   /** The model's message in this record, as the API sent it. */
   message: Fields
   usage?: Usage
-  /** Set where the answer ends: the API's own `finish_reason`. */
+  /** Set where the answer ends: the API's own `finish_reason`, or 'stop' for a whole answer without one. */
   finishReason?: string
   /** Whether the record is from the model, even if it says nothing. */
   isFromModel: boolean
@@ -113,7 +113,7 @@ export interface Reply {
   /** Fields that the vendor expects back with the next request, and may refuse it without. */
   back: Fields
   usage: Usage | null
-  /** The API's own `finish_reason`; null until the answer has ended. */
+  /** The API's own `finish_reason`, or 'stop' if it gives none; null until the answer has ended. */
   finishReason: string | null
 }
 

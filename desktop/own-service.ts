@@ -33,7 +33,7 @@ const [CHECK_EVERY_MS, MAX_RETRY_PAUSE_MS] = [500, 60_000]
 
 /**
  * Restarts this machine's service at the same address whenever it has ended, whoever had started it. The returned function tells
- * whether the service has ended since a given time, and waits for a restart.
+ * whether the service has ended since a given time and runs again, and waits for a restart.
  */
 export const restartWhenEnded = (address: string, program: string, ending: AbortSignal) => {
   let lastEnd = 0

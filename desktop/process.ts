@@ -23,7 +23,7 @@ export interface Program {
   mark?: string
   /** Null without `takesInput`: a program that waits for input would never end. */
   input: Writable | null
-  /** Resolves once the program and everything that it started have ended, and all output was passed on. */
+  /** Resolves once the program and the rest of its process group have ended, and their output was passed on. */
   ended: Promise<ProgramEnd>
   /** Ends the program and its children: with SIGTERM, and after a while with SIGKILL. */
   stop(): Promise<ProgramEnd>
@@ -35,14 +35,14 @@ interface Options extends Pick<SpawnOptions, 'cwd' | 'windowsVerbatimArguments'>
   takesInput?: boolean
   /** Stops the program when aborted. With an aborted signal, `startProgram` throws. */
   until?: AbortSignal
-  /** Also ends processes that have left the program's group. An agent may start some without anybody knowing. */
+  /** On Linux, also ends processes that have left the program's group. An agent may start some without anybody knowing. */
   endsDetached?: boolean
   /** Called with each piece of output, which never ends within a character. */
   onOutput?: (text: string) => void
   onError?: (text: string) => void
 }
 
-/** How long a program may take to end by itself, in ms. */
+/** How long a program may take to end after SIGTERM, in ms. Then it gets SIGKILL. */
 const EXIT_TIMEOUT_MS = 4000
 
 /** Sends a signal to a process, or to the group with a negative id. Returns false if there is none; 0 only checks that. */
@@ -135,8 +135,8 @@ export const startWatchdog = (guard: string) => {
 }
 
 /**
- * Starts a program in a process group of its own, so that everything that it starts ends with it. No shell interprets `args`, not
- * even on Windows, where `command` may also be a script such as npx.
+ * Starts a program in a process group of its own, all of which ends with it. No shell interprets `args`, not even on Windows,
+ * where `command` may also be a script such as npx.
  */
 export const startProgram = (command: string, args: string[], options: Options = {}): Program => {
   const { env, takesInput, until, endsDetached, onOutput, onError, ...spawnOptions } = options

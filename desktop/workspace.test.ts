@@ -106,8 +106,8 @@ test.each([
   ['Latin-1', latin1('ação\r\n'), 'três…\n', Buffer.concat([latin1('três'), Buffer.of(0x85), latin1('\r\n')])],
   ['Latin-1 without room for the new text', latin1('ação\n'), 'três → 3\n', 'não cabe na codificação'],
   ['UTF-16', utf16('\ufeffação\n'), 'três → 3\n', utf16('\ufefftrês → 3\n')],
-  ['UTF-16, the other way around', utf16('\ufeffação\n').swap16(), 'três\n', utf16('\ufefftrês\n').swap16()],
-  ['Chinese signs of two bytes', Buffer.from('c4e3bac3cac0bde7', 'hex'), '你好\n', 'não cabe na codificação'],
+  ['UTF-16 with the higher bytes first', utf16('\ufeffação\n').swap16(), 'três\n', utf16('\ufefftrês\n').swap16()],
+  ['Chinese characters of two bytes', Buffer.from('c4e3bac3cac0bde7', 'hex'), '你好\n', 'não cabe na codificação'],
   ['a picture', Buffer.of(137, 80, 78, 71, 0, 0, 0, 13), 'três\n', 'é binário'],
   ['more than can be compared', 'x'.repeat(2 ** 20 + 1), 'três\n', 'longo demais'],
 ])('a new text gets the encoding and line ends of the file, or isn’t written: %s', async (_, old, text, expected) => {

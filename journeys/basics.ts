@@ -60,7 +60,7 @@ export const temporaryFolder = () => {
 
 export interface RunningService {
   url: string
-  /** The invitation code for the first account, which the service prints at its first start; else empty. */
+  /** The invitation code for the first account, which the service prints until there is an administrator; else empty. */
   invite: string
   process: ChildProcess
   /** Everything that the service printed. */

@@ -67,7 +67,7 @@ test('conversations, drafts and queued prompts survive a change of channel, a re
   await page.reload()
   await said('Pintei a loja.').waitFor()
   await page.getByText('Sessão nova').waitFor()
-  // Opening a project that uses another channel ends no other project's session: that waits until it gets a prompt.
+  // Opening a project of another channel ends no session yet: the channel changes only with that project's next prompt.
   await project('escola').click()
   await said('Estudei.').waitFor()
   await page.getByText('Este projeto usa outro canal').waitFor()

@@ -168,7 +168,7 @@ test('edits of one skill on two devices are merged, and conflicting ones are bot
       page.evaluate(() => Object.entries(localStorage).filter(([key, value]) => /unsent/.test(key) && value !== '[]'))
     await expect.poll(unsent).toEqual([])
   }
-  // The phone's dialog still shows the state from when it was opened.
+  // The phone still has the skills as they were when its page was loaded.
   await edit(desk, 'Editar: Da mesa', 'Descrição curta', 'Sobre mesas')
   await edit(phone, 'Editar: Da mesa', 'Instruções para a IA', 'Cite a mesa do telefone.')
   await phone.getByText('Sobre mesas').waitFor()

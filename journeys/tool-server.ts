@@ -30,7 +30,7 @@ const TOOLS: Record<string, ServedTool> = {
   },
 }
 
-/** An OAuth provider that signs people in when they press the button on its page. */
+/** An OAuth provider that signs people in when they follow the link on its page. */
 const newOAuthProvider = () => {
   const clients = new Map<string, OAuthClientInformationFull>()
   const codes = new Map<string, AuthorizationParams>()

@@ -54,7 +54,7 @@ const resumeOrSignIn = async () => {
   if (!(await enterByRoomLink())) showAuthScreen()
 }
 
-/** Draws the page. For a new visitor it waits a moment, so that the sign-in is the first thing they see. */
+/** Draws the page. If nobody was signed in last time, it waits a moment, so that the sign-in is the first thing to show. */
 const start = async () => {
   const ready = resumeOrSignIn()
   try {

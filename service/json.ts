@@ -120,18 +120,18 @@ function* read(pieces: Uint8Array[]): Generator<void, unknown> {
     const parsed: Part[] = []
     for (expect(opening!); ; expect(',')) {
       nextChar()
-      const short = endOfChunk(json, at)
-      if (short < 0) {
+      const end = endOfChunk(json, at)
+      if (end < 0) {
         countValues(1)
         yield
         parsed.push(yield* part())
       } else {
-        const text = opening + json.slice(at, short) + closing
+        const text = opening + json.slice(at, end) + closing
         countValues(count(text, valuesLeft))
         const shortParts = toParts(JSON.parse(text))
         if (parsed.length && !shortParts.length) throw new SyntaxError('Nothing follows a comma')
         for (const one of shortParts) parsed.push(one)
-        at = short
+        at = end
       }
       yield
       if (nextChar() === closing) break

@@ -19,7 +19,7 @@ const wordFrequencies = (language: Language) => {
   if (cached) return cached
   const shares = new Map<string, number>()
   const lines = fold(readFileSync(join(WORD_LISTS_FOLDER, `${language}.txt`), 'utf8')).split('\n')
-  // Zipf's law: in every language, the second word is half as frequent as the first, the third a third as frequent.
+  // Zipf's law: in every language, a word's frequency is about inverse to its rank, with smaller steps at the top.
   for (const [at, line] of lines.entries())
     for (const word of language === 'chinese' ? [...line, ...pairsOf(line)] : [line])
       shares.set(word, (shares.get(word) ?? 0) + 0.08 / (at + 3))

@@ -2,7 +2,10 @@ const MINUTE = 60_000
 /** When each message was last logged. */
 const logged = new Map<string, number>()
 
-/** Whether `interval` ms have passed since `what` was logged. Otherwise, whoever can cause an error could fill the disk. */
+/**
+ * Whether `interval` ms have passed since `what` was logged. If so, it counts as logged now. Without this limit, whoever can
+ * cause an error could fill the disk.
+ */
 const isDue = (what: string, interval: number) => {
   const now = performance.now()
   if (now - (logged.get(what) ?? Number.NEGATIVE_INFINITY) < interval) return false

@@ -7,7 +7,7 @@ interface RequestMemory {
   drop(): void
 }
 
-/** Who something is done for: an account with an accepted invitation, or the network of a caller without one. */
+/** Who something is done for: the account of a member or a room's guest, or the network of anybody else, who is a stranger. */
 export interface Requester {
   kind: 'accounts' | 'strangers'
   name: string
@@ -102,7 +102,7 @@ export const watchMemory = (limits = MAX_BYTES) => {
       isOpen: () => isOpen,
       /** Takes off everything that arrived so far. */
       reset: () => hold(CONNECTION_BYTES - part.size),
-      /** Counts all of it for an account with an accepted invitation instead of its network; null undoes that. */
+      /** Counts all of it for the account of a member or a room's guest instead of its network; null undoes that. */
       assignTo(uid: string | null) {
         const { size } = part
         hold(-size)

@@ -1,7 +1,7 @@
 import { newQueue } from '../common/queue'
 import { requesterOf } from './memory'
 
-/** When `shouldPause` was first asked since the last break; 0 if it wasn't. */
+/** When `shouldPause` was first asked since other requests last had a turn; 0 if it wasn't. */
 let busySince = 0
 
 const resetBusySince = () => {
@@ -64,7 +64,7 @@ const resumeNext = () => {
 export const pause = () =>
   new Promise<void>(done => {
     const { kind, name } = requesterOf()
-    // All callers without an invitation count as one.
+    // All strangers together count as one.
     const requester = kind === 'accounts' ? name : kind
     if (busySince) count(requester, performance.now() - busySince)
     if (!pausedWork.size) setImmediate(resumeNext)

@@ -139,7 +139,8 @@ export type Settings = v.InferOutput<typeof Environment> & {
  *     MODEL_API_OPENAI='{"baseUrl":"https://api.openai.com/v1","apiKey":"sk-…","models":["gpt-6.1-terra"],"vision":true}'
  *     MODEL_API_OLLAMA='{"baseUrl":"http://192.168.0.20:11434/v1"}'
  *
- * Without `models`, the API's own list is used. The first API is the standard one.
+ * Without `models`, the API's own list is used. The API that was set up first is the standard one, as long as nobody chooses or
+ * adds another.
  */
 const modelApisIn = (environment: Record<string, string | undefined>) =>
   Object.entries(environment).flatMap(([name, value]) => {

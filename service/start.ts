@@ -100,7 +100,7 @@ const STALL_TIMEOUT_MS = 30_000
 /** Length above which a response counts towards its caller's memory until it has been sent. */
 const LONG_RESPONSE_LENGTH = 64 * 1024
 
-/** Starts everything: the page, the backend's routes, and the stand-ins for the hosted services, on one port. */
+/** Starts everything on one port: the page, the backend's routes and, without a hosted project, stand-ins for its services. */
 export const startService = async (settings: Settings, pageFolder: string) => {
   checkFolder(settings.data)
   let setReady = (_: RequestListener) => {}

@@ -120,6 +120,7 @@ export const openStore = async (dataFolder: string, server?: { url: string; toke
     await store.execute('pragma synchronous = full')
     // Overwrites deleted data, which would stay readable in the file.
     await store.execute('pragma secure_delete = on')
+    // Fails early if the file can't be written: the check may take long.
     await store.batch([], 'write')
     await check(store, file)
     return store

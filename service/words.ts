@@ -39,7 +39,10 @@ const END = '(?!-\\p{L})(?=\\s*(?:[^\\p{L}\\p{N}\\s]|$))'
 /** The optional reason after a word of thanks, as in "thanks for your help". `words` are the prepositions before it. */
 const thanksFor = (words: string) => `(?: (?:${words})(?: \\p{L}+){1,3}${END})?`
 
-/** Greetings, thanks and phrases that introduce a request, in all languages. Without accents, like the output of `fold`. */
+/**
+ * Greetings, thanks and phrases that introduce a request, in all languages but Chinese, whose phrases are in `SMALL_TALK`.
+ * Without accents, like the output of `fold`.
+ */
 const POLITE = [
   `ola|oi|opa|(?:muit\\p{L}* )?obrigad[oa](?: mesmo| de novo)?${thanksFor('por|pel[oa]s?')}|valeu${thanksFor('por|pel[oa]s?')}|ok|bom dia|boa tarde|boa noite|por favor|(?:voce )?(?:pode|poderia|sabe|saberia)|(?:me )?(?:diga|dizer|fal[ae]r?|cont[ae]r?|trag[ao]|trazer|mostr[ae]r?)(?: me)?`,
   `(?:hi|hello|hey)(?: there| all)?|good (?:morning|afternoon|evening|night)|(?:many )?thank(?:s| you)(?: a lot| so much| very much| again)?${thanksFor('for')}|okay|please|(?:can|could|would) you|do you know|(?:tell|show|give) me`,
@@ -132,7 +135,7 @@ export const topicsOf = (question: string) => {
   return [...new Set([...others, ...chinese, ...numberedIn(asked.match(WORD) ?? [])])].slice(0, MAX_TERMS)
 }
 
-/** All words of a text as the index writes them, with repetitions. */
+/** All words, Chinese characters and pairs, and numbered names of a text as the index writes them, with repetitions. */
 export const allWords = (text: string) => {
   const words = fold(text).match(WORD) ?? []
   const expanded = words.flatMap(word => (word >= FIRST_HAN && word.match(HAN) ? [...word, ...pairsOf(word)] : word))

@@ -15,8 +15,8 @@ bring chromium chromium
 bring Xvfb xvfb
 bring git git
 bring pgrep procps
-# Two other browsers, the first one in a version without windows, which takes half the time, and a proxy. Without one of them,
-# `npm test` skips the journeys that need it, and says so.
+# Firefox and WebKit, Chromium in a version without windows, which takes half the time, and a proxy. Without Firefox, WebKit or
+# the proxy, `npm test` skips the journeys that need it, and says so.
 bring firefox-esr firefox-esr
 bring WebKitWebDriver webkit2gtk-driver
 bring chromium-headless-shell chromium-headless-shell

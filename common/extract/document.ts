@@ -8,13 +8,13 @@ export const MAX_TEXT = 4_000_000
 export interface DocumentText {
   /** The text for a model, with a note wherever something is left out. Null if there is none. */
   text: string | null
-  /** The kind of file by its content, whatever its name says. */
+  /** The kind of file by its content, or by its name if it couldn't be read. */
   category: FileCategory
-  /** Why there is no text, or what is missing in it: one of `REASONS`, to be translated by `t`. */
+  /** Why there is no text, or what is missing or unexpected in it: one of `REASONS`, to be translated by `t`. */
   reason?: string
 }
 
-/** What people read about a file that couldn't be read, or only in part. */
+/** What people read about a file that couldn't be read, was read only in part, or has a misleading name. */
 export const REASONS = {
   empty: 'O arquivo está vazio.',
   huge: 'O arquivo é grande demais: o limite é 100 MB.',

@@ -11,7 +11,7 @@ export interface Piece {
   ends: boolean
 }
 
-/** Pieces on one baseline, from left to right. `y` and `height` are those of the highest: superscripts belong to the row. */
+/** Pieces on one baseline, from left to right. `y` and `height` are those of the tallest: superscripts belong to the row. */
 export interface Row {
   y: number
   height: number

@@ -140,7 +140,7 @@ const endless = (answer: ServerResponse, piece: string) =>
   ).pipe(answer)
 
 test.each<[string, Answer, string]>([
-  ['no end', (_, answer) => endless(answer, ' '.repeat(100_000)), 'respondeu mais do que'],
+  ['an endless response', (_, answer) => endless(answer, ' '.repeat(100_000)), 'respondeu mais do que'],
   [
     'a stream of other messages',
     (_, answer) => {
@@ -149,7 +149,7 @@ test.each<[string, Answer, string]>([
     },
     'respondeu mais do que',
   ],
-  ['depth', (_, answer) => answer.end(`{"result":${'['.repeat(1e6)}`), 'respondeu mais do que'],
+  ['deeply nested JSON', (_, answer) => answer.end(`{"result":${'['.repeat(1e6)}`), 'respondeu mais do que'],
   ['millions of values', (_, answer) => answer.end(`{"result":[${'0,'.repeat(1e6)}0]}`), 'respondeu mais do que'],
   ['silence', () => {}, 'não respondeu a tempo'],
   ['a web page', (_, answer) => answer.end('<!doctype html>'), 'não responde um servidor MCP'],

@@ -89,7 +89,10 @@ export const newMcpClient = (caller: ClientOptions, patience: { list: number; ca
         signal,
       ),
 
-    /** Listens for changes of a server's tools until the connection ends. Resolves to false if the server never announces any. */
+    /**
+     * Listens for changes of a server's tools until the connection ends. If the server never announces any, it resolves to
+     * false or rejects.
+     */
     listen(server: Server, signal: AbortSignal) {
       const listen = async (connection: RpcConnection) => {
         const { revision } = connection

@@ -48,7 +48,7 @@ export const readJson = async ({ body }: Response): Promise<UntrustedJson> => {
 /** Requests the events of a stream after `lastEvent`, once `retry` milliseconds have passed. */
 export type Resume = (lastEvent: string, retry: number) => Promise<Response>
 
-/** A complete message. One line of a message on several lines may be valid JSON, too, but has neither a method nor an id. */
+/** A complete message. One line of a longer message may be valid JSON, too, but usually has neither a method nor an id. */
 const messageIn = (text: string): UntrustedJson => {
   const message = parseUntrusted(text)
   return message?.method || message?.id !== undefined ? message : undefined

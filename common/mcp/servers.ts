@@ -22,7 +22,10 @@ export type DistributedServer = v.InferOutput<typeof DistributedServer>
 
 /** A distributed server, as people get it. */
 export interface ReceivedServer extends DistributedServer {
-  /** Since when they have it, in ms; set anew when it was changed, or removed and added again. Absent for old entries. */
+  /**
+   * Since when they have it, in ms. Absent for old entries. Set anew when it was added again, or more than its description was
+   * changed.
+   */
   addedAt?: number
 }
 

@@ -16,7 +16,7 @@ const joinScopes = (...scopes: (string | undefined)[]) =>
  */
 const clientKey = ({ issuer }: Provider, url: string) => `${issuer} ${url}`
 
-/** Begins a sign-in, and returns the URL to open. `challenge` is the header of the server's refusal. */
+/** Begins a sign-in, and returns its `state` and the URL to open. `challenge` is the header of the server's refusal. */
 export const beginLogin = async ({ fetch, withData }: McpStore, redirect: string, url: string, challenge?: string) => {
   const provider = await findProvider(fetch, url, challenge)
   // The provider may have deleted the registration, which it tells only the person. So it is reused only after a success.

@@ -120,8 +120,9 @@ api.answer = request => {
 }
 
 /** The requests of the agent itself. */
-const questions = () => api.requests.filter(({ body }) => body.tools)
-const offered = () => (questions().at(-1)!.body.tools as { function: { name: string } }[]).map(one => one.function.name)
+const agentRequests = () => api.requests.filter(({ body }) => body.tools)
+const offered = () =>
+  (agentRequests().at(-1)!.body.tools as { function: { name: string } }[]).map(one => one.function.name)
 
 describe.each(kinds)('$name', kind => {
   const { make, read, search, write, edit, run, ask: question, toolOf } = kind
@@ -192,7 +193,7 @@ describe.each(kinds)('$name', kind => {
       })
     }
     await next('session.idle')
-    const results = questions()
+    const results = agentRequests()
       .at(-1)!
       .body.messages.filter(({ role }) => role === 'tool')
     expect(results.map(({ content }) => content)).toEqual([
@@ -301,7 +302,7 @@ describe.each(kinds)('$name', kind => {
     await prompt('Rode')
     await next('session.idle')
     expect(areAlive(readFileSync(join(folder, 'resto'), 'utf8').trim())).toBe(false)
-    const [asked, heard] = questions().at(-1)!.body.messages.slice(-2)
+    const [asked, heard] = agentRequests().at(-1)!.body.messages.slice(-2)
     expect(heard.content).toMatch(/foi\n+\[o que ficou em segundo plano/)
     expect(asked).toMatchObject({ tool_calls: [{ function: { arguments: JSON.stringify(call[1]) } }] })
     await setAccess('workspace')
@@ -312,7 +313,7 @@ describe.each(kinds)('$name', kind => {
     script = [calls(run('setsid sh -c "echo \\$\\$ > longe; exec sleep 60" > /dev/null 2>&1 & sleep 0.5; echo foi'))]
     await prompt('Rode')
     await next('session.idle')
-    expect(questions().at(-1)!.body.messages.at(-1)!.content).toMatch(/foi\n+\[o que ficou em segundo plano/)
+    expect(agentRequests().at(-1)!.body.messages.at(-1)!.content).toMatch(/foi\n+\[o que ficou em segundo plano/)
     await expect.poll(() => areAlive(readFileSync(join(folder, 'longe'), 'utf8').trim())).toBe(false)
     await setAccess('workspace')
   })
@@ -324,7 +325,7 @@ describe.each(kinds)('$name', kind => {
     await engine.request('POST', `/api/session/${session}/question/${id}/reject`, {})
     expect(await next('session.next.text.ended')).toMatchObject({ text: 'Fica azul.' })
     await next('session.idle')
-    expect(questions().at(-1)!.body.messages.at(-1)!.content).toContain('Prossiga com a sua melhor avaliação.')
+    expect(agentRequests().at(-1)!.body.messages.at(-1)!.content).toContain('Prossiga com a sua melhor avaliação.')
   })
 
   test('a change of the access mode applies to existing sessions at once', async () => {
@@ -466,7 +467,7 @@ describe.each(kinds)('$name', kind => {
     expect(existsSync(place('velho.txt'))).toBe(!(patches && access === 'full'))
     const isAsked = patches && (access === 'workspace' || access === 'always')
     expect(asked.filter(title => !title.includes('novo'))).toEqual(isAsked ? ['Apagar o arquivo velho.txt'] : [])
-    const conversation = JSON.stringify(questions().at(-1)!.body.messages)
+    const conversation = JSON.stringify(agentRequests().at(-1)!.body.messages)
     expect(conversation).toMatch(
       access === 'readonly' ? /Continue só lendo/ : /releia o arquivo.*mantenha a codificação/,
     )
@@ -508,7 +509,7 @@ describe.each(kinds)('$name', kind => {
     await setAccess(access)
     session = await newSession(project)
     events = []
-    const before = questions().length
+    const before = agentRequests().length
     script = [
       calls(read('exemplo.txt'), read(join(project, 'pasta/id_rsa')), read(join(project, 'fonte/a.txt'))),
       calls(...['.', 'pasta', 'exemplo.txt'].map(place => search('chave', join(project, place)))),
@@ -525,7 +526,7 @@ describe.each(kinds)('$name', kind => {
     await prompt('Olhe')
     if (access === 'workspace') for (const answer of ['always', 'reject', 'reject'] as const) await reply(answer)
     await next('session.idle')
-    const requests = questions().slice(before)
+    const requests = agentRequests().slice(before)
     expect(requests.length).toBe(access === 'full' ? 8 : 10)
     const results = requests.at(-1)!.body.messages.filter(({ role }) => role === 'tool')
     expect(JSON.stringify(results)).not.toMatch(/9431|PORTA/)
@@ -555,9 +556,9 @@ describe.each(kinds)('$name', kind => {
     expect(await next('session.next.text.ended')).toMatchObject({ text: 'Começo ' })
     // Before the model writes anything.
     script = [() => {}]
-    const asked = questions().length
+    const asked = agentRequests().length
     await prompt('Pense')
-    await expect.poll(() => questions().length).toBe(asked + 1)
+    await expect.poll(() => agentRequests().length).toBe(asked + 1)
     await stopped()
     // While the person is asked, and another call waits behind this one.
     script = [calls(write(join(folder, 'a.txt'), 'a'), write(join(folder, 'b.txt'), 'b'))]
@@ -585,14 +586,14 @@ describe.each(kinds)('$name', kind => {
     const other = newFolder()
     const second = await newSession(other)
     for (const place of [folder, other]) writeFileSync(join(place, 'qual.txt'), place)
-    const before = questions().length
+    const before = agentRequests().length
     const look = (request: ScriptedRequest) =>
       (request.body.messages.at(-1)!.role === 'tool' ? says('Pronto.') : calls(run('cat qual.txt')))(request)
     script = [look, look, look, look]
     await Promise.all([prompt('Qual?'), prompt('Qual?', second)])
     await Promise.all([reply('once'), reply('once', second)])
     await Promise.all([next('session.idle'), next('session.idle', second)])
-    const results = questions()
+    const results = agentRequests()
       .slice(before)
       .map(({ body }) => JSON.stringify(body.messages.at(-1)))
     expect([folder, other].map(place => results.filter(text => text.includes(`${place}`)).length)).toEqual([1, 1])
@@ -611,7 +612,7 @@ describe.each(kinds)('$name', kind => {
     await ask('POST /api/session/{id}/model', { model: { id: 'modelo-b' } })
     await prompt('De novo')
     await next('session.idle')
-    expect(questions().at(-1)!.body.model).toBe('modelo-b')
+    expect(agentRequests().at(-1)!.body.model).toBe('modelo-b')
   })
 
   test('a request is repeated if the API drops the connection before the answer begins', async () => {
@@ -668,8 +669,8 @@ describe.each(kinds)('$name', kind => {
   })
 
   test('a stopped engine ends all of its processes, and refuses further requests', async () => {
-    const later = make()
-    await later.start({
+    const local = make()
+    await local.start({
       cwd: folder,
       backendUrl: '',
       localUrl: api.url,
@@ -677,18 +678,18 @@ describe.each(kinds)('$name', kind => {
       deviceToken: async () => null,
       isPicked: () => true,
     })
-    await later.subscribeEvents(event => events.push(event), expect.unreachable)
-    const { id } = (await later.request('POST', '/api/session', { location: { directory: folder } })) as { id: string }
+    await local.subscribeEvents(event => events.push(event), expect.unreachable)
+    const { id } = (await local.request('POST', '/api/session', { location: { directory: folder } })) as { id: string }
     script = [calls(run('sleep 30 & echo $$ $! > ids; sleep 30'))]
-    await later.request('POST', `/api/session/${id}/prompt`, { prompt: { text: 'Rode' } })
+    await local.request('POST', `/api/session/${id}/prompt`, { prompt: { text: 'Rode' } })
     const asked = await next('session.next.permission.asked', id)
-    await later.request('POST', `/api/session/${id}/permission/${asked.id}/reply`, { reply: 'once' })
+    await local.request('POST', `/api/session/${id}/permission/${asked.id}/reply`, { reply: 'once' })
     const ids = () => (isThere('ids').length ? readFileSync(join(folder, 'ids'), 'utf8').trim().split(' ') : [])
     await expect.poll(ids).toHaveLength(2)
-    expect(later.status()).toMatchObject({ ativo: true, local: true, cwd: folder })
-    await later.stop()
-    expect(later.status()).toMatchObject({ ativo: false, cwd: null, sessions: [] })
-    await expect(later.request('GET', `/api/session/${id}/message`)).rejects.toThrow('não está ativo')
+    expect(local.status()).toMatchObject({ ativo: true, local: true, cwd: folder })
+    await local.stop()
+    expect(local.status()).toMatchObject({ ativo: false, cwd: null, sessions: [] })
+    await expect(local.request('GET', `/api/session/${id}/message`)).rejects.toThrow('não está ativo')
     expect(areAlive(...ids())).toBe(false)
   })
 })

@@ -11,8 +11,8 @@ test.each([
     '1\n2\n3\n4\nb\n5\n6\n7\n8',
     '@@ … @@\n 2\n 3\n 4\n-a\n+b\n 5\n 6\n 7',
   ],
-  ['a line between others with the ends of Windows', 'a\r\num\r\nb\r\n', 'a\ndois\nb\n', ' a\n-um\n+dois\n b'],
-  ['what goes', 'a\nb', '', '-a\n-b'],
+  ['a line between others with the line ends of Windows', 'a\r\num\r\nb\r\n', 'a\ndois\nb\n', ' a\n-um\n+dois\n b'],
+  ['deleted lines', 'a\nb', '', '-a\n-b'],
   [
     'two changes far from each other',
     'a\n1\n2\n3\n4\n5\n6\n7\nb\n',

@@ -15,9 +15,9 @@ test.each([
     '+  if (b) return 2\n   return 1',
   ],
   ['whole lines', 'a\nb\nc\n', 'b\n', 'B\n', '-b\n+B'],
-  ['a line that goes', 'a\nb\nc\n', 'b\n', '', '-b\n c'],
-  ['the ends of Windows', '  a = 1\r\nb\r\n', 'a = 1', 'a = 2', '-  a = 1\n+  a = 2'],
-  ['a packed file', `${long}a=1${long}`, 'a=1', 'a=2', '-a=1\n+a=2'],
+  ['a deleted line', 'a\nb\nc\n', 'b\n', '', '-b\n c'],
+  ['the line ends of Windows', '  a = 1\r\nb\r\n', 'a = 1', 'a = 2', '-  a = 1\n+  a = 2'],
+  ['a minified file', `${long}a=1${long}`, 'a=1', 'a=2', '-a=1\n+a=2'],
 ])('the diff of an edit shows whole lines unless too long: %s', async (_, before, oldText, newText, change) => {
   const { project } = newProject({ 'a.ts': before })
   const { old, next } = await editResult(project, { filePath: 'a.ts', oldText, newText })

@@ -111,7 +111,7 @@ const write = async (project: string, knownFiles: KnownFiles, { filePath, before
     )
 }
 
-/** Queues all changes to projects, by agents and by people. */
+/** Queues the changes that the tools of agents and the page's editor make to files. Commands don't wait for it. */
 export const queueChange = newQueue()
 
 /**

@@ -29,7 +29,7 @@ const SYSTEM_PROGRAM = /^(\/usr(\/local)?)?\/bin\/[\w.+-]+$/
 const PROGRAM = /\/bin\/[\w.+-]+$/
 const SUBSTITUTION = /\$\(|`/
 
-/** Expands "~" and variables like a shell. Variables that only the command itself sets count as the current folder. */
+/** Expands "~" and variables like a shell. PATH, and variables that only the command sets, count as the current folder. */
 const expanded = (word: string) =>
   word
     .replace(/^~/, homedir())

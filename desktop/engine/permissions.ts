@@ -78,7 +78,7 @@ export const revokeAllowed = (session: Session) => {
 
 /**
  * Whether the agent may take a step. Asks the person unless the access mode or an "always" allows it. Files may change while the
- * person decides, so a yes only counts for what was `shown`; otherwise the person is asked again.
+ * person decides, so a "once" only counts for what was `shown`; otherwise the person is asked again.
  */
 export const isAllowed = async (step: Step, context: TurnContext, shown?: PermissionCard): Promise<boolean> => {
   const { session, settings } = context

@@ -51,7 +51,7 @@ interface AddressOptions {
   client: ReturnType<typeof newMcpClient>
   store: McpStore
   openInBrowser(address: string): void
-  /** Aborts everything that still waits for the server or the person. */
+  /** Ends a sign-in that waits for the person, and the listening for new tools, but no request that waits for the server. */
   signal: AbortSignal
   /** Called with true when the server wants a sign-in, and with false once that is done. */
   setWaitsForLogin(forLogin: boolean): void

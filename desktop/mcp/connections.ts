@@ -84,7 +84,7 @@ export const newConnections = ({ folderFor, store, openInBrowser, askConsent, on
         cwd: folderFor(nome),
         signal,
         onStderr(text) {
-          // What the program wrote while it was online doesn't explain its end.
+          // While a program is online, only what it wrote last can explain its end.
           const earlier = runtime.status === 'online' ? '' : (runtime.erro ?? '')
           runtime.erro = (earlier + text).slice(-MAX_ERROR_CHARS)
         },

@@ -29,7 +29,7 @@ export const openEncryptedFile = async <Value extends object>(
   })
   const decryptRecord = async () => bytes && parseRecord<Value>(await keychain.decrypt(bytes))
   const found = parseRecord<Value>(`${bytes}`) ?? (await decryptRecord())
-  /** If the file can't be read, the next write renames it instead of replacing it, so that somebody may still repair it. */
+  /** If the file can't be read as a whole, the next write renames it instead of replacing it: somebody may still repair it. */
   let isBroken = !!bytes && !(found && isWhole(found))
   const queue = newQueue()
 

@@ -10,7 +10,7 @@ import type { ProgramWindow, Question } from '../window'
 import { openToolServers, type ToolServerManager } from './manager'
 import { commandOrAddress, type ServerEntry, variablesOf } from './server-entries'
 
-/** The question before a server is installed, or before one of the person's organisation runs for the first time. */
+/** The question before a server is installed, or before a new or changed program of the person's organisation runs. */
 const questionOf = (nome: string, entry: ServerEntry): Question => ({
   title: entry.org ? 'Permitir "{nome}"?' : 'Instalar "{nome}"?',
   text: entry.org

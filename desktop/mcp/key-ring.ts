@@ -5,8 +5,8 @@ import type { Keychain } from '../window'
 import { openEncryptedFile } from './encrypted-file'
 
 /**
- * The account's keys to servers at addresses. They are only stored encrypted: without a keychain, sign-ins last until the program
- * ends.
+ * The account's keys to servers at addresses. They are only stored encrypted: without a keychain, sign-ins last until the account
+ * signs out or the program ends.
  */
 export const openKeyRing = async (folder: string, keychain: Keychain) => {
   const file = await openEncryptedFile(join(folder, 'mcp-oauth.json'), keychain, {

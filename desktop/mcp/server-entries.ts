@@ -5,7 +5,7 @@ import type { McpServerConfig } from '../../common/mcp/desktop'
 import { type DistributedServer, isAllowedCommand, type ReceivedServer } from '../../common/mcp/servers'
 import { revealHiddenInLine, shownAddress } from '../../common/text'
 
-/** A tool server in one of the lists: a program, or a server at an address. */
+/** A tool server in this machine's list or in the account's: a program, or a server at an address. */
 export interface ServerEntry {
   command?: string
   args?: string[]

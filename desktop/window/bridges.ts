@@ -11,8 +11,8 @@ export type Bridges = Record<string, object>
 
 type Call = (...given: unknown[]) => unknown
 
-/** In characters: the size of one message to the page (larger ones take longer in total), and the longest single answer. */
-const MESSAGE_CHARS = 32 * 1024
+/** In characters: the pieces in which messages go to the page (larger ones take longer in total), and the longest answer. */
+const PIECE_CHARS = 32 * 1024
 const MAX_ANSWER_CHARS = 64 * 1024 * 1024
 
 /** Writes a call of `run` with these arguments as a script for a page. Functions among the arguments become null. */
@@ -49,7 +49,7 @@ export const connectBridges = async (page: Page, bridges: Bridges, openOutside: 
     isSending = true
     while (unsent && contextId) {
       // An emoji must not be cut in two.
-      const length = /[\ud800-\udbff]/.test(unsent[MESSAGE_CHARS - 1]) ? MESSAGE_CHARS - 1 : MESSAGE_CHARS
+      const length = /[\ud800-\udbff]/.test(unsent[PIECE_CHARS - 1]) ? PIECE_CHARS - 1 : PIECE_CHARS
       const piece = unsent.slice(0, length)
       unsent = unsent.slice(length)
       const functionDeclaration = 'function (piece) { velmoraShell.take(piece) }'

@@ -41,7 +41,7 @@ const FLAGS = `--remote-debugging-pipe --class=Velmora --no-first-run --no-defau
 /** Chromium runs as root only without its sandbox. `--test-type` hides the warning about that on every page. */
 const ROOT_FLAGS = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
 
-/** How long a browser may take to end by itself, and to show its first window, in ms. */
+/** How long a browser may take to close, and to show its first window, in ms. Then it is killed. */
 const QUIT_TIMEOUT_MS = 4000
 const START_TIMEOUT_MS = 60_000
 
@@ -54,7 +54,10 @@ export const startBrowser = async (command: string, profile: string): Promise<Br
 
   const pendingWindows = new Map<string, (page: Page) => void>()
   let windowCount = 0
-  /** `--app` opens a window without tabs. A browser that already runs opens it itself, so a unique address identifies it. */
+  /**
+   * `--app` opens a window without tabs, but ignores about:blank. A browser that already runs opens the window itself, so a
+   * unique address identifies it.
+   */
   const open = (...flags: string[]) => {
     const address = `data:text/html,<title>Velmora</title><!--${++windowCount}-->`
     const opened = new Promise<Page>(done => pendingWindows.set(address, done))

@@ -10,7 +10,7 @@ import type { PageFiles } from './page-files'
 /** A dialog in a browser window of its own, in which scripts of the page can't press a button. */
 export interface Dialog {
   t: ReturnType<typeof translatorFor>
-  /** Shows `body`, and resolves to the value of the pressed button, or to null if the person closes the dialog. */
+  /** Shows `body`, and resolves to the pressed button's value: null if that is empty, or if the person closes the dialog. */
   show(body: Markup): Promise<string | null>
   /** Closes the dialog. A pending `show` resolves to null. */
   close(): void

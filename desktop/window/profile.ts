@@ -26,7 +26,10 @@ const isInUse = (profile: string) => {
 /** How long to wait for a browser that still uses the profile, in ms. */
 const EXIT_TIMEOUT_MS = 5000
 
-/** A visible folder for a profile in a hidden one, where some browsers can't write. False if the profile's isn't hidden. */
+/**
+ * A visible folder in the person's home, for a profile that is in a hidden folder or outside of the home, where some browsers
+ * can't write. False for other profiles.
+ */
 const visibleFolderFor = (profile: string) =>
   relative(homedir(), profile)
     .split(sep)

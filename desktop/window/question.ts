@@ -9,7 +9,7 @@ export interface Question {
   /** The question, with `{places}` that `values` fills. */
   text: string
   values?: Record<string, string>
-  /** The exact command or address that will be used. */
+  /** The exact command, address or path that will be used. */
   command?: string
   /** The change to a file, as a diff. */
   change?: string

@@ -15,7 +15,7 @@ interface AccountHooks extends Row {
   begin?(user: User): unknown
   /** Runs once the page is visible. */
   shown?(user: User): unknown
-  /** Asks the person before a sign-out whether unsaved work may be lost. False cancels the sign-out. */
+  /** Asks a person who wants to sign out whether running work may end with that. False cancels the sign-out. */
   mayEnd?(): boolean | Promise<boolean>
   /**
    * Stops everything at sign-out, in reverse order, before the account's state is cleared. Whatever went on running would write

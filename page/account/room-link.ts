@@ -7,7 +7,7 @@ export const linkedRoomCode = new URLSearchParams(location.search).get('coop')?.
 
 /**
  * Handles a room's link where nobody was signed in: leads to the guests' entry, which comes back here after signing them in.
- * Returns false if there is no such link.
+ * Returns false if there is no such link, or if the hosted client is missing.
  */
 export const enterByRoomLink = async (): Promise<boolean> => {
   const client = linkedRoomCode && fbAuthAvailable() ? await initFirebase() : null

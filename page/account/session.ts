@@ -87,7 +87,7 @@ export const setSession = async (user: User) => {
   windows.postMessage(record)
 }
 
-/** The person who was last signed in on this device, or null. */
+/** The person whose session this device has stored; null after a sign-out, or if it has expired. */
 export const lastSession = async (): Promise<User | null> => {
   if (await isFirstVisit()) return null
   while (await isTooFullToOpen()) {
@@ -114,7 +114,10 @@ export const waitForNetwork = () =>
     setTimeout(done, 10_000)
   })
 
-/** The person who is signed in at the hosted identity service, once that can be reached; null if nobody is any more. */
+/**
+ * The person who is still signed in, or null. For a hosted account, the identity service decides that, or without a network what
+ * its client has stored. An account on this device stays signed in.
+ */
 const verifiedUser = async (last: User): Promise<User | null> => {
   if (!fbAuthAvailable()) return last
   let client = await initFirebase()
@@ -184,7 +187,7 @@ const askForInvite = async (user: User, refusal: string) => {
 /** Loads everything behind the sign-in, once. Resolves to false if that fails. main.ts sets the real function. */
 export const programLoader = { load: async () => true }
 
-/** Waits for the program to load. If a file of it fails, only a new start of the page requests it again. */
+/** Waits for the program to load. If that fails, the page reloads: without that, Firefox doesn't request a failed file again. */
 const loadProgram = async () => {
   if (await programLoader.load()) return true
   showLoading(t('Falha de conexão. Verifique sua internet.'))

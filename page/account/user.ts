@@ -24,7 +24,7 @@ export interface User {
   touredAt: number | null
   /** A temporary account of somebody who was invited to a room. */
   guest?: boolean
-  /** When a stored session expires, in ms. */
+  /** When a stored session expires, in ms. Hosted accounts ignore it. */
   expiresAt?: number
 }
 
@@ -167,7 +167,7 @@ export const fbAuthErrorMsg = ({ code, message, customData }: AuthError, otherwi
   return t(AUTH_ERRORS[code ?? ''] ?? (message || otherwise))
 }
 
-/** The hosted client, or an error for people. A file of it that failed to load isn't requested again until the page reloads. */
+/** The hosted client, or an error for people. If a file of it fails to load, Firefox only requests it again after a reload. */
 const hostedClient = async () => {
   const client = await initFirebase()
   if (client) return client

@@ -86,7 +86,7 @@ const imageRows = () => {
     <div class="ai-row"><span class="minor">Resolução:</span>${choiceBar(sizes, getImageRatioSize(), setImageResolution)}</div>`
 }
 
-/** Places the menu above its button, or below it if there is more room. */
+/** Places the menu above its button, or below it if it doesn't fit above and there is more room. */
 const place = (popover: HTMLElement) => {
   if (!popover.offsetParent) return
   const { top, bottom } = popover.offsetParent.getBoundingClientRect()

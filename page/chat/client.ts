@@ -26,7 +26,7 @@ import { cutOffError, errorInRecord, newReply, piecesOf, type Reply, readStream,
 import { withSystemPrompt } from './system-prompt'
 import { handleRefusedPictures, withPictures, withVisionIfNeeded } from './vision'
 
-/** Aborts all requests of the signed-in account. */
+/** Aborts replies and background work at sign-out. The requests of an agent end with its turn. */
 let session = new AbortController()
 
 export const stopRequests = () => {

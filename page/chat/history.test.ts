@@ -130,7 +130,7 @@ describe('the budget', () => {
     expect(atualizarResumoThread).toHaveBeenCalledTimes(2)
   })
 
-  test('always keeps the last two messages and all system messages, however long they are', () => {
+  test('always keeps the last two prompts and all system messages, however long they are', () => {
     const two = construirApiMessagesChat(
       thread([{ content: long('a') }, { content: long('b') }, { content: long('c') }]),
     )

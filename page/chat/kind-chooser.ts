@@ -151,8 +151,8 @@ const tellShared = (thread: Thread) =>
     ].join('\n\n'),
   )
 
-const badge = (look: string, title: string, picture: IconName, words: string, act: () => unknown = toggleThreadKind) =>
-  html`<button class="chip thread-kind-badge ${look}" title=${title} @click=${act}>${icon(picture)}<span>${words}</span></button>`
+const badge = (look: string, title: string, iconName: IconName, words: string, act: () => unknown = toggleThreadKind) =>
+  html`<button class="chip thread-kind-badge ${look}" title=${title} @click=${act}>${icon(iconName)}<span>${words}</span></button>`
 
 /** The kind of the open thread; a click changes it. */
 export const threadKindBadge = () => {

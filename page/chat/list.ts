@@ -42,7 +42,10 @@ interface Row {
   grew: boolean
 }
 
-/** A number of consecutive messages. Stretches far from the visible part are neither drawn nor laid out. */
+/**
+ * A number of consecutive messages. Stretches far from the visible part aren't laid out, and are only drawn once the page is idle
+ * or they come near.
+ */
 interface Stretch {
   element: HTMLElement
   /** Whether the stretch is visible or close to that. The others are only redrawn when they come near. */
@@ -60,7 +63,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): Mess
   const dependenciesOf = listing.dependencies ?? (Object.values as (message: Message) => unknown[])
   const scroll = newScroll()
   /** The element that holds the stretches. */
-  let lines: Element | null = null
+  let stretchHost: Element | null = null
   let stretches: Stretch[] = []
   let rows = new WeakMap<Message, Row>()
   let observer: IntersectionObserver
@@ -80,14 +83,14 @@ export const newList = <Message extends object>(listing: Listing<Message>): Mess
   const messagesIn = (place: number) => listing.messages().slice(place * stretchLength, (place + 1) * stretchLength)
 
   /** Adding hundreds of elements is faster as one HTML text. */
-  const addStretches = (list: Element, count: number) => {
+  const addStretches = (host: Element, count: number) => {
     let html = ''
     for (let place = stretches.length; place < count; place++) {
       const total = messagesIn(place).reduce((sum, message) => sum + height(message), 0)
       html += `<div class="stretch" style="height: ${total}px; contain-intrinsic-block-size: auto ${total}px"></div>`
     }
-    list.insertAdjacentHTML('beforeend', html)
-    for (const element of [...list.children].slice(stretches.length) as HTMLElement[]) {
+    host.insertAdjacentHTML('beforeend', html)
+    for (const element of [...host.children].slice(stretches.length) as HTMLElement[]) {
       observer.observe(element)
       stretches.push({ element, near: false, drawn: false })
     }
@@ -147,9 +150,9 @@ export const newList = <Message extends object>(listing: Listing<Message>): Mess
    * Draws the other stretches while the page is idle, newest first, so that the browser's search finds their text. A phone only
    * gets plain text: with thousands of drawn messages, typing would become slow.
    */
-  const drawRest = (list: Element, from = stretches.length - 1) =>
+  const drawRest = (host: Element, from = stretches.length - 1) =>
     requestIdleCallback(deadline => {
-      if (list !== lines || !list.isConnected) return
+      if (host !== stretchHost || !host.isConnected) return
       const words = listing.words && matchMedia('(hover: none)').matches
       let place = Math.min(from, stretches.length - 1)
       for (; place >= 0 && deadline.timeRemaining() > 5; place--) {
@@ -157,18 +160,18 @@ export const newList = <Message extends object>(listing: Listing<Message>): Mess
         if (words) stretches[place].element.replaceChildren(...messagesIn(place).map(wordsOf))
         else drawStretch(place)
       }
-      if (place >= 0) drawRest(list, place)
+      if (place >= 0) drawRest(host, place)
     })
 
-  const drawMessages = (list?: Element) => {
-    if (!list) return
+  const drawMessages = (host?: Element) => {
+    if (!host) return
     const messages = listing.messages()
-    isOpening = list !== lines
-    lines = list
+    isOpening = host !== stretchHost
+    stretchHost = host
     display = displayKey()
     const count = Math.ceil(messages.length / stretchLength)
     for (const { element } of stretches.splice(count)) element.remove()
-    if (stretches.length < count) addStretches(list, count)
+    if (stretches.length < count) addStretches(host, count)
     // People see the end first. The heights are estimates, so this draws enough to fill the screen for sure.
     let end = count
     for (let room = 1.5 * screen.height; end && room > 0; ) {
@@ -181,7 +184,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): Mess
       followed = null
       scroll.endFollowing()
     }
-    if (isOpening) drawRest(list)
+    if (isOpening) drawRest(host)
     isOpening = false
   }
 
@@ -189,7 +192,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): Mess
   const attach = (element?: Element) => {
     observer?.disconnect()
     scroll.attach(element as HTMLElement | undefined)
-    lines = null
+    stretchHost = null
     stretches = []
     rows = new WeakMap()
     followed = null
@@ -234,7 +237,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): Mess
     followMessage: follow,
     goTo(message) {
       const at = listing.messages().indexOf(message)
-      if (at < 0 || !lines) return
+      if (at < 0 || !stretchHost) return
       drawStretch(Math.floor(at / stretchLength))
       const { element } = rowOf(message)
       const place = element.querySelector('[data-message-index]') ?? element

@@ -29,12 +29,12 @@ const promptList = (thread: Thread, hidden: boolean) =>
   html`<section class="panel" id="promptsContent">
     <h2>${icon('history')}Prompts</h2>
     ${thread.favorites.map((favorite, at) => {
-      const [picture, name, look] =
+      const [iconName, label, look] =
         favorite.kind === 'user'
           ? (['heart', t('Seu prompt favoritado'), 'love'] as const)
           : (['star', t('Resposta favoritada'), 'on'] as const)
       return html`<div class="row panel-line">
-        ${iconButton(picture, name, () => removeFavoriteFromList(thread, at), { look })}
+        ${iconButton(iconName, label, () => removeFavoriteFromList(thread, at), { look })}
         <button class="grow" title=${favorite.content} @click=${() => goTo(thread, favorite.messageIndex)}>
           <span class="cut">${cutText(favorite.content)}</span><small>${formatDate(favorite.timestamp)}</small>
         </button>

@@ -13,7 +13,7 @@ export interface Prompt {
   text: string
   /** The message that the prompt becomes in the thread. */
   message: ChatMessage
-  /** Composed by the program: text that looks like a command isn't one. */
+  /** Composed by the program: a text that sounds like a request to rename the thread isn't one. */
   isByProgram?: boolean
   /** Sent from the prompt box, with the files and other parts that are waiting there. */
   isTyped?: boolean

@@ -15,12 +15,13 @@ import { clearPrompt, hasPrompt, isStillInPromptBox, type Prompt, promptParts } 
 import { requestAIResponse } from './reply'
 import { type Outcome, tellBusy, waitForReplyText } from './turn'
 
-/** Why a prompt isn't accepted, as people read it; or its answer, if something other than a model gives that. */
+/** Why a prompt isn't accepted, as people read it; or its outcome, if it is a command. */
 type GateResult = string | { answer: Promise<Outcome> }
 
 /**
  * The checks before a prompt is added to its thread, in this order: 10 to 30 whether prompts are allowed at all, 40 the thread's
- * kind, 50 commands that no model answers, 60 the turn in a room. Nothing reaches a model before all have passed.
+ * kind, 45 whether the prompt is complete, and "/task", 50 other commands, 60 the turn in a room, 90 what has to load first. The
+ * prompt only goes to a model after all of them. A command ends the checks, and may ask a model itself.
  */
 export const promptGates = newTable<
   Row & { check(prompt: Prompt): GateResult | false | undefined | Promise<GateResult | false | undefined> }
@@ -60,7 +61,7 @@ promptRoutes.add({
 /** What features do after a prompt was sent, in the background. */
 export const promptFollowUps = newTable<Row & { follow(prompt: Prompt): unknown }>()
 
-/** Adds a command, which no model answers, to its thread, and so to its room. */
+/** Adds a command, which gets no ordinary reply, to its thread, and so to its room. */
 export const addCommand = ({ thread, text, message, isTyped }: Prompt) => {
   followEnd(thread)
   putMessage(thread, message)
@@ -148,15 +149,15 @@ export const sendPrompt = async (
   return submit(prompt)
 }
 
-/** Sends a prompt by a certain route, whatever the thread's mode. Text that looks like a command isn't one. */
+/** Sends a prompt by a certain route, whatever the thread's mode. Only "/task" still counts as a command in it. */
 export const sendByRoute = (route: string, thread: Thread, text: string): Promise<Outcome> =>
   submit({ ...promptFor(thread, text.trim()), isByProgram: true, route })
 
 const tellRefusal = (reason: string) => (state.answering ? tellBusy() : coopToast(reason))
 
 /**
- * Sends a button's text as the person's prompt. With `fields`, which are added to its message, text that looks like a command
- * isn't one.
+ * Sends a button's text as the person's prompt. With `fields`, which are added to its message, only "/task" counts as a command
+ * in it.
  */
 export const sendButtonText = (thread: Thread, text: string, fields?: Partial<ChatMessage>) =>
   submit(promptFor(thread, text.trim(), fields), tellRefusal)

@@ -215,7 +215,7 @@ const write =
     return stays && !problem
   }
 
-/** Has screen readers announce that an answer is ready, or why there is none. They don't read it out unasked. */
+/** Has screen readers announce that an answer is ready, or what went wrong. The answer itself isn't read out unasked. */
 export const announceOutcome = (thread: Thread, { reply, reason }: Outcome) => {
   const problem = reason ?? failureOf(reply!)
   if (problem) announce(problem)

@@ -27,7 +27,10 @@ export const noVisionError = ({ thread }: ModelRequest) =>
         'Nenhuma API com modo vision configurada. Ative uma API com vision (ex.: DeepSeek, GPT-4o, Gemini) em Configurações → IA.',
       )
 
-/** The request for a model with vision: of the chosen API, or else of the first one that has any. Null if there is none. */
+/**
+ * The request for a model with vision: of the chosen API, or else of the first one that has any. Null if there is none, and for a
+ * Vault thread.
+ */
 export const resolverAlvoVision = (request: ModelRequest): ModelRequest | null => {
   if (isVault(request.thread)) return null
   const visionProviders = state.localSettings.providers.filter(one => one.vision && !isLocal(one))

@@ -50,7 +50,7 @@ export const toolLineOf = ({ mensagens }: CodeProjectState, callID: string) =>
 export const permissionOf = ({ mensagens }: CodeProjectState, id: string) =>
   mensagens.findLast((one): one is PermissionCard => one.tipo === 'permissao' && one.pedido.id === id)
 
-/** Closes what a turn leaves open. Answers that the person was writing into its questions go back to the prompt box. */
+/** Closes what a turn leaves open. Answers that the person was writing into its questions move to the prompt box. */
 export const closeTurn = (project: CodeProjectState) => {
   project.phase = 'idle'
   for (const message of project.mensagens) {

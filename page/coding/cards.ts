@@ -17,7 +17,7 @@ type Reply = 'once' | 'always' | 'reject'
 
 const REPLIES: Record<Reply, string> = { once: 'Permitir uma vez', always: 'Sempre', reject: 'Recusar' }
 
-/** Removes the error about an earlier answer from the status line. */
+/** Removes an error from the status line, since it may be about an earlier answer. */
 const clearError = (project: CodeProjectState) => project.status.tone === 'erro' && showReady(project)
 
 /** Sends an answer. The card stays open until the engine has it; then the focus returns to the prompt box. */
@@ -82,7 +82,7 @@ const permissionEnd = ({ respondida }: PermissionCard) => {
   return answered(respondida === 'auto' ? t('aprovado (auto)') : t(REPLIES[respondida]))
 }
 
-/** How far "always" would go, or why the agent asks again after the person has said "always". */
+/** How far "always" would go. If the request doesn't offer it: why the agent has to ask anyway. */
 const alwaysNote = ({ always, change, given }: PermissionCard['pedido']) =>
   always
     ? t('“Sempre” deixa o agente {fazer} até o fim desta sessão, sem perguntar.', {
@@ -169,7 +169,7 @@ const codeRejeitarPergunta = (project: CodeProjectState, card: QuestionCard) =>
     card.respondida = ''
   })
 
-/** The header that our own engine gives to every question. The card shows it already. */
+/** The header that our own engine gives to every question. It isn't shown, since the card's title already says as much. */
 const OWN_HEADER = 'Pergunta do agente'
 
 const question = (project: CodeProjectState, card: QuestionCard, at: number) => {

@@ -9,8 +9,9 @@ declare module '../kernel/state' {
     /** The running engine, and the model API that it was started with; null while none runs. All projects share it. */
     codeMotor: { id: EngineId; provedor: CodeProvider } | null
     /**
-     * Whether the running engine, or the next one while none runs, is on the private channel: its models come from a server in
-     * the person's own network, and nothing leaves that network. An engine can't use both channels.
+     * Whether the running engine is on the private channel: its models come from a server in the person's own network, and
+     * nothing reaches the service. An engine can't use both channels. Folders without a choice of their own follow this one, even
+     * while no engine runs.
      */
     codeUsandoLocal: boolean
   }
@@ -72,7 +73,7 @@ export const localProvider = (): CodeProvider | undefined => {
   return { id: 'local', label: t('Servidor local'), models: catalogUrl ? models : [] }
 }
 
-/** The model for a new session: the person's choice if the API still has it, else the API's default. */
+/** The model for a new session: the person's choice if the API still has it, else the API's default, or its first model. */
 export const codeEscolherModelo = (provedor: CodeProvider, motor = codeMotorEscolhido()) => {
   const ids = modelIds(provedor)
   const apiDefault = provedor.defaultModel ?? ''

@@ -21,7 +21,8 @@ import './together'
  * their session (`handle-event.ts`, `apply-event.ts`), a small state machine runs its turns (`turn.ts`), and `screen.ts` draws
  * the selected one.
  *
- * The folders below hold features. `screen.ts` draws their views, and everything else in them hooks into these:
+ * The folders below hold features. `screen.ts` draws their views, except for `devices`, which is a tab of the settings. Most of
+ * what else they do hooks into these:
  *
  * - `fixedTabs` (`viewer.ts`): tabs that each project has; `openTab(project, tab)` adds others
  * - `sessionStarts`, `projectReopens`, `turnEnds`, `toolSucceeds`, `projectCloses`, `engineEvents`, `filesChange`: events of a

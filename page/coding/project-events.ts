@@ -15,7 +15,7 @@ export const projectReopens = newEvent<[CodeProjectState]>()
  */
 export const turnEnds = newEvent<[CodeProjectState]>()
 
-/** A tool has succeeded. */
+/** A tool has done its work, though a command that it ran may have failed. The line of the call says so already. */
 export const toolSucceeds = newEvent<[CodeProjectState, ToolLine]>()
 
 /** The person has closed a project. Whatever runs for it has to stop. */

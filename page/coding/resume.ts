@@ -11,7 +11,7 @@ import { showReady } from './session'
 import { readProject } from './stored-projects'
 import { resumeTurn } from './turn'
 
-/** Opens the stored projects of the running sessions, and catches up with what their agents did meanwhile. */
+/** Opens the stored projects of the engine's sessions, and catches up with what their agents did meanwhile. */
 const resumeProjects = async (sessions: EngineSession[]) => {
   const { codeProjetos: openProjects } = state
   // If a project can't be read, the person is told when they open it.

@@ -9,8 +9,8 @@ import { engineEvents } from './project-events'
 
 /**
  * The fields of a project that this device stores until the person deletes the project. Together with the number of messages they
- * are its head record. Each message and each unsaved file has a record of its own, so that an event costs the same in a long
- * conversation as in a short one.
+ * are its head record. Each message and each unsaved file has a record of its own, so that an event writes no more to the device
+ * in a long conversation than in a short one.
  */
 const FIELDS = [
   ...(['texto', 'rascunhos', 'fila', 'sessionId', 'modeloId', 'modeloPedido'] as const),

@@ -32,9 +32,9 @@ const digest = (thread: Thread, topic: string) => {
   const isAbout = (at: number) => words.some(word => messages[at]?.text.toLowerCase().includes(word))
   // An answer may not repeat the words of its question.
   const relevant = messages.filter(({ who }, at) => isAbout(at) || (who === 'IA' && isAbout(at - 1)))
-  // If there is too much, the oldest lines are dropped, since later ones may correct them.
   const lines = (relevant.length ? relevant : messages).map(({ who, text }) => `[${who}] ${passage(text, words)}`)
   if (!relevant.length) return lines.join('\n').slice(0, MAX_DIGEST_CHARS)
+  // If too much is about the topic, the oldest lines are dropped, since later ones may correct them.
   while (lines.join('\n').length > MAX_DIGEST_CHARS) lines.shift()
   return lines.join('\n')
 }

@@ -110,7 +110,7 @@ const row = (tag: string, texts: string[], alignments: string[]) =>
 const alignmentsOf = (separator: string) =>
   cells(separator).map(cell => (cell.endsWith(':') ? (cell.startsWith(':') ? 'center' : 'right') : 'start'))
 
-/** The indentation of a line. A single space doesn't count. */
+/** The indentation of a line. A single space or tab doesn't count. */
 const depthOf = (line: string) => line.match(/^\s{2,}/)?.[0].length ?? 0
 
 /**

@@ -15,7 +15,10 @@ import { stage } from './staged'
 
 const namesOf = (files: File[]) => files.map(({ name }) => name).join(', ')
 
-/** Adds documents to a knowledge base, and has the others analysed in the chat. If the person cancels, all are only stored. */
+/**
+ * Adds documents to the knowledge base that the person chooses, and has other files analysed in the chat. The person can also
+ * choose the chat for all of them. If the person cancels, all are only stored.
+ */
 export const analyseForBase = async (thread: Thread, ids: string[], files: File[]) => {
   const remaining = await services.knowledge!.analyseAddedFiles(thread, ids, files)
   if (!remaining) keepFiles(thread, ids)

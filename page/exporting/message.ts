@@ -37,7 +37,7 @@ const vxExportMcp = ({ servidor, status, tool, nomeFn, args, resultado, erro, co
   ].join('')
 }
 
-/** Larger pictures aren't embedded. */
+/** Larger pictures from an address aren't embedded. Those in the device's file store are, whatever their size. */
 const MAX_PICTURE_BYTES = 10_000_000
 
 /** Embeds a message's pictures: those in this device's file store, and those with an address, if that still works. */

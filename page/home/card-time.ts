@@ -1,7 +1,7 @@
 import { now } from '../kernel/clock'
 import { cachedPerLocale, fmtDateTime, t } from '../kernel/language'
 
-const writers = cachedPerLocale(locale => ({
+const formatters = cachedPerLocale(locale => ({
   clock: new Intl.DateTimeFormat(locale, { hour: '2-digit', minute: '2-digit' }),
   day: new Intl.DateTimeFormat(locale, { day: 'numeric', month: 'short' }),
   date: new Intl.DateTimeFormat(locale, { day: 'numeric', month: 'short', year: 'numeric' }),
@@ -11,7 +11,7 @@ const writers = cachedPerLocale(locale => ({
 /** A time as people say it: "hoje, 07:53", "ontem, 22:29", "28 de dez.", and with the year if it isn't this one. */
 export const shortTime = (time: number): string => {
   if (Number.isNaN(time)) return ''
-  const { clock, day, date, near } = writers()
+  const { clock, day, date, near } = formatters()
   const [then, today] = [new Date(time), new Date(now())]
   const days = Math.round((new Date(today).setHours(0, 0, 0, 0) - new Date(then).setHours(0, 0, 0, 0)) / 86_400_000)
   if (days === 0 || days === 1) return `${near.format(-days, 'day')}, ${clock.format(then)}`

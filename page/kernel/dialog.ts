@@ -192,7 +192,10 @@ export const showAlert = (text: string) =>
     footer: () => wordButton('OK', () => dismiss(), 'go', '', { autofocus: true }),
   }))
 
-/** Asks for a confirmation. `yes` is its button's text; leaving in any other way means no. `about` draws what is affected. */
+/**
+ * Asks for a confirmation. `yes` is its button's text; leaving in any other way means no. `about` draws what is affected, and
+ * replaces all of `text` but the title.
+ */
 export const askConfirmation = async (text: string, yes = t('Continuar'), danger = false, about?: () => unknown) =>
   !!(await openQuestion<true>(answer => ({
     ...textDialog(text),

@@ -22,7 +22,8 @@ const watcherIn = (root: Element) => {
 
 /**
  * Draws the content of an element only while it is near the visible area: `<div ${whenNear(view, atOnce)}>`, inside a `.scroller`
- * or a dialog. Otherwise it is empty, and a style has to keep its height. While it has the focus, it isn't emptied.
+ * or a dialog. Otherwise it is empty, and a style has to keep its height. While it has the focus, it isn't emptied. `atOnce`
+ * tells whether the first drawing has the content: only after it does the browser report what is near.
  */
 class NearDirective extends AsyncDirective {
   private element?: HTMLElement

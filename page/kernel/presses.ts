@@ -34,9 +34,9 @@ onWindowEvent('mousedown', event => {
 onWindowEvent('click', event => isStray && event.detail > 1 && drop(event))
 
 /**
- * Where Enter or the space bar was first pressed. Repeats, by holding the key or pressing twice, count only there, unless the
- * person did something else in between or the focus has been elsewhere for a while. A weak reference, so that an element that has
- * left the page can be freed.
+ * Where Enter or the space bar was first pressed. While the key is held, it counts only there. So does a quick second press,
+ * unless the person did something else in between or the focus has been elsewhere for a while. A weak reference, so that an
+ * element that has left the page can be freed.
  */
 let pressedOn: WeakRef<EventTarget> | undefined
 let pressedAt = Number.NEGATIVE_INFINITY

@@ -2,8 +2,9 @@ import { hasOpenedDatabase } from './database'
 import { isLocalOlder, nextChangeTime, readLocal, removeLocal, writeLocal } from './local-storage'
 
 /*
- * A stray is a record that the database refused, kept in local storage under the same key. It is newer than the database's
- * record, and read in its place until the database has taken it. An empty one marks a deletion.
+ * A stray is a record that the database refused, or that was stored while the page closed. Local storage keeps it under the same
+ * key. It is newer than the database's record, and read in its place until the database has taken it. An empty one marks a
+ * deletion.
  */
 
 export const strayOf = (key: string) => readLocal(key) ?? undefined

@@ -45,7 +45,7 @@ interface Analysis {
   source: AnalysisSource
   place: Destination
   began: number
-  /** The room that the thread was in when the analysis began. It gets the result. */
+  /** The room that the thread was in when the analysis began. It gets the result, unless that goes into a base. */
   room?: string | null
   stop: AbortController
   /** The key under which this device stores the analysis until it is done. */
@@ -344,7 +344,10 @@ export const stopAnalyses = async (thread: Thread) => {
   await Promise.all(analysesOf(thread).map(one => (mayStop(one) ? giveUp(one) : one.end)))
 }
 
-/** Ends all analyses of the account for good, also those of other windows. */
+/**
+ * Ends this window's analyses for good, and has no window resume any of the account's. Those that other windows are working on go
+ * on until their threads are deleted.
+ */
 export const forgetAnalyses = async () => {
   await pauseAnalyses()
   await Promise.all((await unfinishedKeys()).map(forgetUnfinished))

@@ -11,7 +11,10 @@ import { knowledgeId, loadBase, ownBase } from './bases'
 export const reportImport = (thread: Thread, text: Translatable, room?: string | null) =>
   void putMessage(thread, newAnswer(translatableContent(text)), room)
 
-/** Copies another thread's knowledge, by its `knowledgeId`, to `thread`, and says there whether that worked. */
+/**
+ * Copies another thread's knowledge, by its `knowledgeId`, to `thread`. A message there says how that went, unless there was
+ * nothing to copy.
+ */
 export const copyKnowledge = async (thread: Thread, fromThreadId: number, room?: string | null) => {
   try {
     const { nodes: n, edges: m } = await callService(copyThreadKnowledge, {

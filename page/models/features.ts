@@ -63,7 +63,7 @@ const userFeaturesAuthenticated = () =>
 
 export const isFeaturesSession = ({ userId }: User) => session === userId
 
-/** Begins a session for `user`, or ends it if there is none. Running requests of the last one are dropped. */
+/** Ends the last session, whose running requests are dropped, and begins one for `user` if there is one. */
 export const userFeaturesSessionChanged = (user?: User) => {
   const hadSession = session != null
   session = user?.userId ?? null

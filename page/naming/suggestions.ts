@@ -63,11 +63,11 @@ export const updateInsightMode = ({ thread, text }: Prompt) => {
   chosen = null
 }
 
-const close = () => iconButton('x', t('Fechar'), stopInsights)
+const closeButton = () => iconButton('x', t('Fechar'), stopInsights)
 
 const view = ({ options, text }: Panel) => {
   if (options) {
-    return html`<header><h3>Escolha um caminho para continuar</h3>${close()}</header>
+    return html`<header><h3>Escolha um caminho para continuar</h3>${closeButton()}</header>
       <ol>
         ${options.map(
           (option, at) => html`<li>
@@ -80,10 +80,10 @@ const view = ({ options, text }: Panel) => {
       <button class="btn quiet small" @click=${stopInsights}>Está bom, parar Insights</button>`
   }
   if (text === undefined) {
-    return html`<header><h3>Analisando esta conversa...</h3>${close()}</header>
+    return html`<header><h3>Analisando esta conversa...</h3>${closeButton()}</header>
       <div class="typing-dots"><i class="typing-dot"></i><i class="typing-dot"></i><i class="typing-dot"></i></div>`
   }
-  return html`<header><h3>Insight</h3>${close()}</header>
+  return html`<header><h3>Insight</h3>${closeButton()}</header>
     <p>${text}</p>
     <button class="btn small" @click=${generateHere}>Tentar novamente</button>`
 }

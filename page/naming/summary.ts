@@ -106,7 +106,10 @@ const updateSummary = async (thread: Thread) => {
   _resumoFlight = null
 }
 
-/** Brings a thread's summary up to its last messages. */
+/**
+ * Brings a thread's summary up to its last messages, unless that would delay an answer, or another thread's summary is being
+ * updated. The thread's next answer then tries again.
+ */
 export const atualizarResumoThread = async (thread: Thread): Promise<void> => {
   if (maySideJobStart(thread)) await (_resumoFlight ??= updateSummary(thread))
 }

@@ -6,7 +6,7 @@
 const CACHES = 'velmora-parts-'
 const PAGES = { '/': '/', '/index.html': '/', '/preview.html': '/preview.html' }
 /** How long to wait for the service's page before the stored one is shown, in ms. */
-const PATIENCE = 3000
+const PAGE_TIMEOUT_MS = 3000
 
 const ourCaches = async () => (await caches.keys()).filter(name => name.startsWith(CACHES))
 const pathOf = ({ url }) => new URL(url).pathname
@@ -40,7 +40,7 @@ const removeOldVersions = async () => {
 
 /** Responds with the service's page, so that a new version arrives with the next load, or else with the newest stored page. */
 const answerPage = async (request, path) => {
-  const timeout = new Promise(done => setTimeout(done, PATIENCE))
+  const timeout = new Promise(done => setTimeout(done, PAGE_TIMEOUT_MS))
   const response = await Promise.race([fetch(request), timeout]).catch(() => null)
   if (response?.ok) return response
   for (const name of (await ourCaches()).reverse()) {

@@ -26,8 +26,8 @@ const isPublic = (message: ChatMessage) =>
   !hasFailed(message)
 
 /**
- * The messages that readers of a public link get: no hidden or failed ones, and nothing that was only meant for the person or for
- * models. The first thread's greeting is left out, since it repeats what the person told about themselves.
+ * The messages that readers of a public link get: no hidden or failed ones, and no files that were read for the model. The first
+ * thread's greeting is left out, since it repeats what the person told about themselves.
  */
 export const publicMessages = (thread: Thread): PublicMessage[] =>
   thread.messages

@@ -17,7 +17,7 @@ export const skillsExportar = () => {
   downloadFile('velmora-skills.json', 'application/json', JSON.stringify(file, null, 2))
 }
 
-/** Reads the skills in a file. Throws if it isn't a file of skills. */
+/** Reads the skills in a file, which may have none. Throws if it isn't JSON, or if its `skills` aren't a list. */
 export const skillsIn = (text: string): unknown[] => {
   const parsed = JSON.parse(text)
   const skills = Array.isArray(parsed) ? parsed : (parsed.skills ?? [])

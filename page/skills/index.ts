@@ -16,7 +16,7 @@ const skills = { getStyleDirectiveBlock, styleRegisterRating }
 
 declare module '../kernel/services' {
   interface Services {
-    /** The instructions and the style that the person wants models to follow. */
+    /** The style in which models answer the person: the text about it for each request, and learning it from ratings. */
     skills?: typeof skills
   }
 }

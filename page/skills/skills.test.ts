@@ -28,7 +28,7 @@ test('built-in skills are off at first, and the person’s own are on', () => {
 test.each<[string, Partial<Skill>, boolean, boolean]>([
   ['for plans', { contexto: 'estrutura' }, true, false],
   ['for answers', { contexto: 'analise' }, false, true],
-  ['for whatever a newer build knows', { contexto: 'outro' as 'ambos' }, true, true],
+  ['in a context that only a newer version knows', { contexto: 'outro' as 'ambos' }, true, true],
   ['without instructions', { instrucoes: ' ' }, false, false],
 ])('where a skill applies: %s', (_, fields, plans, answers) => {
   state._skillsLista = [skill('a', fields)]

@@ -7,7 +7,7 @@ import { type Branch, executedLabel, planOf, plansIn, RUN_PREFIX, type Structure
 
 /** A step of a thread's trail: a plan, and its result. */
 export interface Step extends StructurePlan {
-  /** The model's answer when the plan was first run; empty if it never was. */
+  /** The first answer to a run of the plan; empty if there is none. */
   resultado: string
 }
 
@@ -20,7 +20,7 @@ const resultOf = (messages: ChatMessage[], planned: ChatMessage) => {
     if (inactive) continue
     if (estrutura) return ''
     if (role === 'user') {
-      // The person went on to another subject without running the plan.
+      // The person went on to another subject before the plan had a result.
       if (!content.startsWith(RUN_PREFIX)) return ''
       hasRun = true
     } else if (hasRun && role === 'ai' && content) {

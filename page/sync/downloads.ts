@@ -16,9 +16,10 @@ const missingVersions = ({ versions, ignoredVersions, deleting, uploading }: Ses
   const isHere = (version: number, thread?: Thread) => !!thread && (isLocalOnly(thread) || thread.sentTs === version)
   return [...versions]
     .filter(
-      ([name, version]) => version > 0 && ignoredVersions.get(name) !== version && !isHere(version, threads.get(name)),
+      ([syncId, version]) =>
+        version > 0 && ignoredVersions.get(syncId) !== version && !isHere(version, threads.get(syncId)),
     )
-    .filter(([name]) => !deleting.has(name) && !uploading.has(name))
+    .filter(([syncId]) => !deleting.has(syncId) && !uploading.has(syncId))
     .sort(([, a], [, b]) => b - a)
 }
 
@@ -36,12 +37,12 @@ const downloadPages = async (session: Session, pages = Number.POSITIVE_INFINITY)
   const tried = new Map<string, number>()
   for (let page = 0; page < pages && !session.ended; page++) {
     await removeDeletedThreads(session)
-    const next = missingVersions(session).filter(([name, version]) => tried.get(name) !== version)
+    const next = missingVersions(session).filter(([syncId, version]) => tried.get(syncId) !== version)
     if (!next.length) break
-    for (const [name, version] of next.slice(0, THREADS_AT_ONCE)) tried.set(name, version)
+    for (const [syncId, version] of next.slice(0, THREADS_AT_ONCE)) tried.set(syncId, version)
     await downloadThreads(
       session,
-      next.slice(0, THREADS_AT_ONCE).map(([name]) => name),
+      next.slice(0, THREADS_AT_ONCE).map(([syncId]) => syncId),
     )
   }
 }

@@ -70,7 +70,7 @@ const play = async (seed: number) => {
     return save(window, thread, prompt, write(window, thread, { content: `reply ${step}` }))
   }
   const replies = new Map<TestWindow, [thread: Thread, reply: ChatMessage]>()
-  /** Threads that were deleted in another window of the browser while they were being answered. */
+  /** Threads that were deleted in a window of the same browser while they were being answered. */
   const leaving = new Set<Thread>()
   const answer = async (window: TestWindow) => {
     const [thread, reply] = replies.get(window) ?? []

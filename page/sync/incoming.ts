@@ -26,7 +26,10 @@ const readThread = (syncId: string, tree: unknown): Thread | null => {
   }
 }
 
-/** The fields that were changed here since the last sync; undefined if there was none. Unsaved changes are merged later. */
+/**
+ * The fields that were changed here since the thread's last sync; undefined if none is known. Changes that aren't saved yet are
+ * merged later.
+ */
 export const fieldsChangedHere = ({ unsent, sentTs }: Thread) =>
   unsent && !sentTs ? unsent.fields : (unsent?.fields ?? {})
 

@@ -262,8 +262,8 @@ const expectSynced = (windows: TestWindow[]) => {
   const synced = windows.map(({ state }) => state.threads.filter(thread => !isLocalOnly(thread)))
   for (const threads of synced) {
     expect(threads.filter(({ unsent, syncId }) => unsent || !syncId)).toEqual([])
-    const names = threads.map(({ syncId }) => syncId)
-    expect(names).toHaveLength(new Set(names).size)
+    const syncIds = threads.map(({ syncId }) => syncId)
+    expect(syncIds).toHaveLength(new Set(syncIds).size)
   }
   // A thread that is private in one window may differ in the others.
   const apart = new Set(windows.flatMap(({ state }) => state.threads.filter(isLocalOnly).map(({ syncId }) => syncId)))

@@ -316,7 +316,7 @@ test('a new version of a thread is merged even if another window has stored an e
   late.goOnline(false)
   await newSyncedThread(phone, desk)
   desk.goOnline(false)
-  // As when its folder is deleted: this stores the thread without a later `updatedTs`.
+  // Unlike `saveThread`, `storeThread` doesn't set a later `updatedTs`.
   const [thread] = phone.state.threads
   thread.folder = 'other'
   await phone.storeThread(thread)

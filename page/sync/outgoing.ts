@@ -14,7 +14,7 @@ import { notStoredError, type Session } from './session'
 export const isSyncable = (thread: Thread) =>
   !isVault(thread) &&
   !needsKind(thread) &&
-  // A guest's copy of a room's thread is uploaded when the guest leaves the room, by the save that follows.
+  // A copy of somebody else's thread is uploaded when this person leaves its room, by the save that follows.
   !(thread.coopGuest && services.coop?.coopIsActive(thread))
 
 const syncIdFrom = (uid: string, time: number, suffix: string) =>

@@ -10,7 +10,10 @@ const DEVICE_ID_KEY = 'velmora-device-id'
 /** What the account knows of each of its devices. */
 interface Device {
   lastSeen: number
-  /** How many of the account's deletions it had carried out when it last had nothing to upload. Absent when signed out. */
+  /**
+   * How many of the account's deletions it had carried out when it last had nothing to upload. A sign-out removes this, unless
+   * something was left to upload.
+   */
   followed?: number
 }
 

@@ -60,7 +60,7 @@ const UPLOAD_STEPS_EVERY_MS = 60_000
 const isDue = (thread: Thread) =>
   now() > (thread.sentTs ?? 0) + UPLOAD_STEPS_EVERY_MS || isUnsent(thread, messagesSincePrompt)
 
-/** The threads with changes that the cloud lacks, whichever window made them. */
+/** The threads that have to be uploaded, whichever window has changed them. */
 const unsentThreads = ({ uploading }: Session) =>
   state.threads.filter(
     thread => isUnsent(thread) && !uploading.has(thread.syncId!) && !failureOf(thread)?.isTooBig && isSyncable(thread),
@@ -72,7 +72,7 @@ let writtenByOthers = new Set<string>()
 /** Whether no other window is writing in a thread. If one is, it uploads the thread: here, the answer looks interrupted. */
 const isOursToSend = ({ messages }: Thread) => !messages.some(({ mid }) => writtenByOthers.has(mid))
 
-/** Whether the cloud has all changes and deletions of this device. */
+/** Whether this device has nothing left to upload or to delete in the cloud. Threads that are too big for it don't count. */
 export const isAllSent = (session: Session) =>
   !session.ended && !session.deleting.size && !unsentThreads(session).length
 

@@ -43,7 +43,7 @@ test('a new device gets the newest threads first, and each change sends one thre
   await desk.saveThread(desk.state.threads[7])
   await untilSynced([desk, phone])
   const after = await records()
-  expect(Object.keys(after).filter(name => after[name].sentTs !== before[name].sentTs)).toHaveLength(1)
+  expect(Object.keys(after).filter(syncId => after[syncId].sentTs !== before[syncId].sentTs)).toHaveLength(1)
 
   // An empty thread is synced too, once its kind was chosen.
   const empty = desk.wholeThread({ id: desk.newId(), title: 'Nova Thread', kind: 'sync' })
@@ -81,9 +81,9 @@ test(`with ${MANY} threads a start with nothing new reads only their versions, a
   const message = { mid: 'm', role: 'user', content: 'x'.repeat(2000) }
   const changes: Record<string, unknown> = {}
   for (let n = 0; n < MANY; n++) {
-    const name = `vx_abcdef_${n.toString(36).padStart(8, '0')}_abcdefg`
+    const syncId = `vx_abcdef_${n.toString(36).padStart(8, '0')}_abcdefg`
     const thread = { ...record(n), messages: [message] }
-    Object.assign(changes, { [`users/all/threads/${name}`]: thread, [`users/all/versions/${name}`]: thread.sentTs })
+    Object.assign(changes, { [`users/all/threads/${syncId}`]: thread, [`users/all/versions/${syncId}`]: thread.sentTs })
   }
   await cloud.live.update(changes)
   const browser = newBrowser('desk')
@@ -189,7 +189,7 @@ test('while an answer is being written, the complete messages are uploaded only 
   await phone.close()
 })
 
-test('ratings stay in place while a reply is regenerated, and a device that has not seen the new one does not delete it', async () => {
+test('ratings stay in place while a reply is regenerated, and a device that only knows the old one cannot delete the thread', async () => {
   const desk = await openWindow(newBrowser('desk'), 'anew')
   const phone = await openWindow(newBrowser('phone'), 'anew')
   const thread = await newSyncedThread(desk, phone)

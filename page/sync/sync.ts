@@ -70,7 +70,10 @@ const syncStop = () => {
   session = null
 }
 
-/** Starts the account's sync, unless it runs. Resolves when the newest threads are merged, or soon if offline; never rejects. */
+/**
+ * Starts the account's sync, unless it runs. Resolves when the newest threads are merged, soon if offline, and at once for a
+ * guest; never rejects.
+ */
 const syncInit = async (): Promise<void> => {
   const hosted = state.currentUser && (await initFirebase())
   const uid = state.currentUser?.userId
@@ -122,7 +125,7 @@ const reachableSession = async () => {
 const sync = {
   syncInit,
   syncStop,
-  /** Whether the account's cloud copy can be reached now. */
+  /** Whether the account has a cloud copy, and the browser doesn't report being offline. The cloud may still not answer. */
   threadSyncAvailable: () => !!session && !state.currentUser?.guest && navigator.onLine !== false,
   /** Whether threads are still being downloaded, so that a missing one may yet come. */
   isArriving: () => !!session?.online && (!session.hasPulled || !!session.fetching),

@@ -6,7 +6,10 @@ import { isVault, type Thread } from './thread'
 /** Fields that are merged by rules of their own, or belong to this device's copy alone. */
 const SPECIAL_FIELDS = new Set(['id', 'bornId', 'syncId', 'messages', 'removed', 'updatedTs', 'sentTs', 'unsent'])
 
-/** All other fields. A merge takes one copy's value, except for those that `mergeThreads` combines, such as the files. */
+/**
+ * All fields of two copies but the special ones. A merge takes one copy's value, except for those that `mergeThreads` combines,
+ * such as the files.
+ */
 export const plainFields = (one: Partial<Thread>, other: Partial<Thread>) =>
   [...new Set([...Object.keys(one), ...Object.keys(other)])].filter(field => !SPECIAL_FIELDS.has(field))
 

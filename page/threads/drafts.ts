@@ -22,14 +22,14 @@ type Drafts = Record<string, string | OtherFields>
 
 /** All drafts, while local storage refuses them. */
 let unstoredDrafts: Drafts | null = null
-let read = { json: '', drafts: {} as Drafts }
+let lastRead = { json: '', drafts: {} as Drafts }
 
 const drafts = (): Drafts => {
   if (unstoredDrafts) return unstoredDrafts
   const json = readLocal(DRAFTS_KEY) ?? '{}'
-  if (json === read.json) return read.drafts
-  read = { json, drafts: parseJson<Drafts>(json) ?? {} }
-  return read.drafts
+  if (json === lastRead.json) return lastRead.drafts
+  lastRead = { json, drafts: parseJson<Drafts>(json) ?? {} }
+  return lastRead.drafts
 }
 
 const keyOf = (place: Place) => String(place ?? `start:${state.currentUser?.userId}`)

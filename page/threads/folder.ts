@@ -67,7 +67,7 @@ export const projectName = (folder?: Folder) => (folder ? folderDisplayName(fold
  */
 export const withCurrentIcon = (folder: Folder): Folder => ({ ...folder, icon: iconeLucide(folder.icon) })
 
-/** Parses stored folders. Without any, returns the default ones. */
+/** Parses stored folders. If there are none, or they can't be read, returns the default ones. */
 const parseFolders = (key: string, text?: string) =>
   ((text && parseRecord<Folder[]>(key, text)) || DEFAULT_FOLDERS).map(withCurrentIcon)
 

@@ -107,5 +107,5 @@ const clearAll = async () => {
   }
 }
 
-/** Deletes what belonged to threads that are gone for good. A thread that may come back keeps everything. */
+/** Deletes what belonged to threads that are gone for good. One that may come back loses at most its public link. */
 export const deleteLeftovers = () => afterDeletion(clearAll).catch(warn)

@@ -27,7 +27,7 @@ export interface ProgramPhrase {
 export interface ChatMessage {
   /** The message's id, the same on every device. Sync matches messages by it. */
   mid: string
-  /** "mcp" and "mcp-widget" are tool cards. Any other value comes from a newer version and isn't shown. */
+  /** "mcp" and "mcp-widget" are tool cards. Any other value comes from a newer version: at most `content` is shown. */
   role: 'user' | 'ai' | 'system' | 'mcp' | 'mcp-widget' | (string & {})
   /** Markdown from a model, plain text from a person, HTML if `isHtml` is set. */
   content?: string
@@ -45,7 +45,7 @@ export interface ChatMessage {
   inactiveTs?: number
   /** The opening words of the assistant. */
   greeting?: boolean
-  /** True while this window writes the message, or a tool card waits for the person. Never stored. */
+  /** True while this window writes the message, or a tool card waits for the person or its result. Never stored. */
   isStreaming?: boolean
   /** Why an answer is incomplete, as people read it below the partial text. If nothing has arrived, `content` is the same. */
   failure?: string

@@ -13,7 +13,7 @@ declare module '../kernel/state' {
 }
 accountState(() => ({ imageAspectRatio: '1:1', imageResolution: '' }))
 
-/** The picture formats with their sizes, width*height as the request takes them; the first is the format's own. */
+/** The picture formats with their sizes, width*height as the request takes them; the first one is the default. */
 export const IMAGE_FORMATS: Record<string, { label: string; sizes: string[] }> = {
   '1:1': { label: '1:1 Quadrado', sizes: ['1280*1280', '1440*1440'] },
   '16:9': { label: '16:9 Widescreen', sizes: ['1696*960', '1920*1080'] },

@@ -67,7 +67,7 @@ const unwrittenChanges = new WeakMap<Thread, 'whole' | Set<ChatMessage>>()
 /** Whether a thread has changes that this window has yet to write. */
 export const isUnwritten = (thread: Thread) => unwrittenChanges.has(thread)
 
-/** The threads with unwritten changes, and whether they were never written at all. */
+/** The threads with unwritten changes, except unused ones, and whether they were never written at all. */
 export const unwrittenThreads = () =>
   state.threads.flatMap(thread => {
     const home = unwrittenChanges.has(thread) && !isVirginThread(thread) && recordHomes.get(thread)

@@ -51,7 +51,7 @@ export interface LogEntry {
   values?: Record<string, string | number>
 }
 
-/** A summary of the first `ate` messages of a conversation, of which the last has the `mid` `ultima`. */
+/** A summary of the first `ate` messages that `conversationForModel` returns, of which the last has the `mid` `ultima`. */
 export interface ThreadSummary {
   texto: string
   ate?: number
@@ -80,7 +80,7 @@ export interface Thread {
   fav: boolean
   pinned: boolean
   archived: boolean
-  /** Time of the last prompt as `dateText` writes it. The search by date reads this text. */
+  /** When the thread began, got its last prompt or left its room, as `dateText` writes it. The search by date reads this text. */
   updatedAt: string
   /** Time of the last change in ms, by the service's clock. Sync prefers the newer copy. */
   updatedTs: number
@@ -182,7 +182,10 @@ export const isVault = (thread?: Pick<Thread, 'kind'> | null) => thread?.kind ==
 
 let lastId = 0
 
-/** A new thread id, never used before on this device: drafts and other data are stored under a thread's id. */
+/**
+ * A new thread id, never used before on this device: drafts and other data are stored under a thread's id. Another window may
+ * choose the same one at the same time; then `storeThreads` gives the thread a new one.
+ */
 export const newId = () => {
   const largest = state.threads.reduce((most, thread) => Math.max(most, Number(thread.id) || 0), 0)
   lastId = Math.max(largest + 1 + Math.floor(Math.random() * 1000), Date.now(), lastId + 1)

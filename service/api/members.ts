@@ -10,7 +10,10 @@ export interface Member {
   disabled?: boolean
   /** Only for a room's guest: the member as whose guest they use the models. */
   host?: Member
-  /** The member whose guest the account was before it joined. Such accounts share one limit until they get their own. */
+  /**
+   * The member whose guest the account was before it joined, or that member's own sponsor. All accounts with the same sponsor
+   * share one limit until they get their own.
+   */
   sponsor?: Member
 }
 
@@ -42,7 +45,7 @@ export const openMembers = async (store: Store) => {
     },
     { members_of: 'members (org_id)' },
   )
-  // Null for members who joined under an older version.
+  // `first_email` is the address at joining, and null for members from older versions; `own_email` is known to be theirs.
   for (const name of ['first_email', 'own_email', 'sponsor']) await addColumn(store, 'members', `${name} text`)
   const get = async (uid: string): Promise<Member | null> => {
     const { rows } = await store.execute(

@@ -142,7 +142,7 @@ export const openPeople = async (store: Store) => {
         report('[service] People', error)
       }
     },
-    /** Calls `refresh` again after a while: somebody is working now, and may then be away for weeks. */
+    /** Calls `refresh` after a while, so that the summary has what somebody does now, even if they then stay away for weeks. */
     refreshLater(backend: RoleSources, caller: TokenHolder) {
       const { uid } = caller
       if (timers.has(uid)) return
@@ -162,10 +162,10 @@ export const openPeople = async (store: Store) => {
       const uids = rows.map(({ uid }): string => uid)
       while (uids.length) {
         const batch = uids.splice(0, AT_ONCE)
-        const described = await Promise.all(
+        const statements = await Promise.all(
           batch.map(async uid => summaryStatements(backend, { uid, email: await emailOf(uid), token: {} })),
         )
-        await store.batch(described.flat(), 'write')
+        await store.batch(statements.flat(), 'write')
       }
     },
     /**

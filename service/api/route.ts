@@ -56,7 +56,7 @@ interface Options {
   devices?: boolean
 }
 
-// Stop at the first error: a short request can have millions, and a list of them would fill the memory.
+// Stop at the first error: a request can have one for each of its values, and a list of them all would take much memory.
 v.setGlobalConfig({ abortEarly: true })
 
 /** For an invalid body whose schema has no message of its own. */
@@ -165,7 +165,7 @@ export const catchRefusal = async <T extends object>(work: () => Promise<T>) => 
   }
 }
 
-/** An app that answers errors as {error}, or in the form that `form` gives them. */
+/** An app that answers errors with an `ErrorBody`, or in the form that `form` gives them. */
 export const newApi = (form: (refusal: Refusal) => Pick<Refusal, 'status'> & { refused: object } = one => one) =>
   new Hono<{ Bindings: HttpBindings }>().onError((error, c) => {
     const { refused, status } = form(asRefusal(error, `${c.req.method} ${c.req.path}`))

@@ -1,7 +1,7 @@
 /** The answers of the demonstration model as the concierge, by language. */
 export const REPLIES = {
   pt: {
-    /** Matches words and letters that only this language has. */
+    /** Matches words and letters that are typical of this language. */
     spoken:
       /(?<!\p{L})(?:olá|oi|como|crie|cria|uma?|abra|mova|pasta|projeto|você|não|busque|apague|exclua|renomeie|as|os|isso|esta|minhas?|onde|obrigad[oa])(?!\p{L})|ç|ã|õ/giu,
     /** Comes before the actions. */

@@ -14,11 +14,13 @@ export const addRooms = (backend: Backend) => {
   addPublicRoute(backend, checkRoom, async ({ code }, c) => {
     const hostOnline = !!(await tryCode(c, () => hostOf(backend, code)))
     if (!hostOnline) return c.json({ hostOnline })
-    const [title, people] = await Promise.all([
+    const [title, participants] = await Promise.all([
       live.get(`rooms/${code}/meta/threadTitle`),
       live.get(`rooms/${code}/participants`, 100_000),
     ])
-    const present = Object.values((people ?? {}) as Record<string, { online?: boolean }>).filter(({ online }) => online)
+    const present = Object.values((participants ?? {}) as Record<string, { online?: boolean }>).filter(
+      ({ online }) => online,
+    )
     return c.json({
       hostOnline,
       ...(typeof title === 'string' && { title }),

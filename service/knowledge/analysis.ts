@@ -72,7 +72,7 @@ const MAX_CONCEPTS = 40
 const MAX_ANSWER_CHARS = 300_000
 
 /** Reads a model's answer; null if it isn't the JSON that was asked for. */
-export const readAnswer = (answer: string, passages: number): PartAnalysis | null => {
+export const readAnswer = (answer: string, passageCount: number): PartAnalysis | null => {
   if (answer.length > MAX_ANSWER_CHARS) return null
   const read = v.safeParse(Answer, jsonIn(answer))
   if (!read.success) return null
@@ -92,7 +92,7 @@ export const readAnswer = (answer: string, passages: number): PartAnalysis | nul
         return from && to ? [{ source: from, target: to, relation: relation.slice(0, 80) }] : []
       }),
     },
-    words: Array.from({ length: passages }, (_, at) => (perguntas[at + 1] ?? '').slice(0, 1000)),
+    words: Array.from({ length: passageCount }, (_, at) => (perguntas[at + 1] ?? '').slice(0, 1000)),
   }
 }
 

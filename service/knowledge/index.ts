@@ -14,7 +14,10 @@ import { addUpload } from './upload'
 /** Searches use only this many characters from the end of a message. The model reads all of it. */
 const MAX_SEARCHED_CHARS = 100_000
 
-/** The person's own words in a message, without attached documents, other data, and in a room the sender's name. */
+/**
+ * The person's own words in a message: without the data in front of them and, in a room, without the sender's name. They follow
+ * the attached documents, so of a message with any, only the last 300 characters count.
+ */
 export const ownWordsIn = (message: ModelMessage) => {
   const text = withoutPageData(textOf(message)).slice(-MAX_SEARCHED_CHARS)
   return text.includes('[Arquivo anexado: ') ? text.slice(-300) : text.replace(/^\[[^\]\n]{1,80}\] /, '')

@@ -32,18 +32,21 @@ const KEEP_ALIVE_MS = 10_000
 
 /** Retries twice, after a pause, if an API gets too many requests. */
 const withRetries = async <Answer>(ask: () => Promise<Answer>, signal: AbortSignal): Promise<Answer> => {
-  for (const pause of [3000, 12_000]) {
+  for (const delayMs of [3000, 12_000]) {
     try {
       return await ask()
     } catch (error) {
       if (!(error instanceof Refusal) || error.status !== 429) throw error
-      await wait(pause, undefined, { signal })
+      await wait(delayMs, undefined, { signal })
     }
   }
   return ask()
 }
 
-/** Returns a function that asks the model chosen for analyses, or else the default one; "demonstration" if that is built in. */
+/**
+ * Returns a function that asks the model chosen for analyses, or else the default one. Returns "demonstration" if that is the
+ * demonstration model.
+ */
 const modelForAnalysis = async ({ access }: Backend, models: Models, caller: Caller, signal: AbortSignal) => {
   const { api, choice } = await models.serving(caller, 'analise')
   if (!api) throw new Refusal(400, 'Nenhuma IA disponível para a análise. Adicione uma em Configurações → IA.')
@@ -129,7 +132,7 @@ export const addUpload = (backend: Backend, projects: Projects, models: Models) 
     const oldVersion = existing && !url && analysis.isPoor && (await readDocument(backend.store, base, key))
     if (oldVersion && oldVersion.graph.nodes.length > graph.nodes.length) throw analysisFailed()
     tell({ fase: 'salvando' })
-    // Checked again, since the project may have been deleted meanwhile, or the caller may have lost access to it.
+    // Checked again, since the project may have been deleted meanwhile.
     const owner = await ownerOf(caller, upload)
     const document = { ...analysis, md, key, name, size, addedBy: caller.uid, date: Date.now() }
     const outcome = owner && (await addToBase(caller, owner, document, upload.replaces))

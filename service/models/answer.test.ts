@@ -62,7 +62,7 @@ test.each<[string, (answer: Readable) => Promise<unknown>]>([
   ],
   ['whole', async answer => ({ bytes: answerText(await readCompletion(answer as IncomingMessage)).length })],
 ])(
-  'a flood of empty lines from an API doesn’t block other requests, and the text after it still arrives: %s',
+  'a flood of broken records from an API doesn’t block other requests, and the text after it still arrives: %s',
   async (_, take) => {
     let turns = 0
     const count = () => {

@@ -61,7 +61,7 @@ export const refusalByModel = (
     return new Refusal(424, 'A API não conhece este modelo. Escolha outro modelo ou confira o endereço da API.')
   }
   if (status >= 500) return new Refusal(424, 'A API está com problemas agora ({n}).', { n: status }, 0)
-  // The page reads a 400 that speaks of tools as a model that can't call any.
+  // The page may read a 400 that speaks of tools as a model that can't call any.
   return complaint
     ? new Refusal(/tool|ferramenta/i.test(complaint) ? 424 : 400, 'A API recusou o pedido: {texto}', {
         texto: complaint.slice(0, 300),

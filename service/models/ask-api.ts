@@ -55,9 +55,9 @@ export const askApi = async (
   const apiAndModel = `${provider.id} ${model}`
   const retryUntil = Date.now() + RETRY_SECONDS * 1000
   if (ask.isSideJob && sideJobDelay(apiAndModel)) throw tooManyRequests(sideJobDelay(apiAndModel))
-  let pause = 0
+  let delaySeconds = 0
   for (;;) {
-    await waitForLimit(apiAndModel, onRateLimit, signal, pause)
+    await waitForLimit(apiAndModel, onRateLimit, signal, delaySeconds)
     const request: OutsideRequest = { method: 'POST', key, body: await jsonBuffers(body), signal }
     const answer = await outside(provider.baseUrl, request)
     // Frees the body: it isn't sent again, but the connection refers to `request` until the answer is done.
@@ -74,11 +74,11 @@ export const askApi = async (
     if (after && after <= RETRY_SECONDS) {
       noteLimit(apiAndModel, after)
       const secondsLeft = (retryUntil - Date.now()) / 1000
-      // Some APIs announce a short wait each time, so the pause doubles.
-      pause = Math.min(2 * pause || 1, secondsLeft)
+      // Some APIs announce a short wait each time, so the delay doubles.
+      delaySeconds = Math.min(2 * delaySeconds || 1, secondsLeft)
       if (!ask.isSideJob && after <= secondsLeft) continue
     }
     if (!fixes.mend(status, complaint)) throw refusalByModel(status, complaint, { tools, after, isLent })
-    pause = 0
+    delaySeconds = 0
   }
 }

@@ -300,9 +300,9 @@ test.each<[string, number, RegExp, (asked: ScriptedRequest) => void]>([
   ['no money left', 429, /saldo/, asked => asked.refuse(402, { error: { message: 'Insufficient Balance' } })],
   ['a used up quota', 429, /saldo/, asked => asked.refuse(429, { error: { message: 'You exceeded your quota' } })],
   ['too many requests', 429, /Espere/, asked => asked.refuse(429, { error: { message: 'Slow down' } })],
-  ['too many for a while', 429, /em 95 segundos/, asked => asked.refuse(429, {}, { 'retry-after': '95' })],
+  ['too many requests for 95 seconds', 429, /em 95 segundos/, asked => asked.refuse(429, {}, { 'retry-after': '95' })],
   [
-    'too many until then',
+    'too many requests until a given time',
     429,
     /em 5 minutos/,
     asked => asked.refuse(429, {}, { 'retry-after': new Date(Date.now() + 290_000).toUTCString() }),
@@ -328,7 +328,7 @@ test.each<[string, number, RegExp, (asked: ScriptedRequest) => void]>([
   ],
   ['a fault of the API', 424, /problemas agora \(503\)/, asked => asked.refuse(503, '<html>Busy</html>')],
   [
-    'a refusal after accepting',
+    'an error in an answer with status 200',
     400,
     /overloaded/,
     asked =>
@@ -338,7 +338,7 @@ test.each<[string, number, RegExp, (asked: ScriptedRequest) => void]>([
   ],
   ['a web page', 424, /não é uma conversa/, asked => asked.refuse(200, '<html>Welcome</html>')],
   [
-    'values without end',
+    'an answer with too many values',
     424,
     /não é uma conversa/,
     asked => asked.refuse(200, { choices: [{ message: { content: 'Olá' } }], x: Array(200_000).fill(0) }),

@@ -145,10 +145,10 @@ test.each<[string, RegExp, Answer, object]>([
   ['a refused key', /recusou a chave/, [401, {}], {}],
   ['a forbidden prompt', /safety/, [400, { error: { message: 'Rejected by the safety system' } }], {}],
   ['a page in place of a picture', /não é uma imagem/, [200, { data: [{ b64_json: btoa('<html>') }] }], {}],
-  ['a refusal of endless sizes', /dados demais/, [400, { error: 'size 640x480 '.repeat(30_000) }], {}],
-  ['an address that is none', /não é uma imagem/, [200, { data: [{ url: 'file:///etc/passwd' }] }], {}],
+  ['an error that is far too long', /dados demais/, [400, { error: 'size 640x480 '.repeat(30_000) }], {}],
+  ['a picture address outside of the web', /não é uma imagem/, [200, { data: [{ url: 'file:///etc/passwd' }] }], {}],
   ['an API for conversations', /MODEL_CATALOG_STALE/, [200, {}], { provider: 'texto' }],
-  ['a size beyond all', /não entendeu/, [200, {}], { size: '99999*99999' }],
+  ['a size beyond the limit', /não entendeu/, [200, {}], { size: '99999*99999' }],
 ])('%s leads to an error', async (_, words, apiAnswer, fields) => {
   answer = () => apiAnswer
   const { status, body } = await ana.call('/image', { prompt: 'Um gato', provider: 'aberta', ...fields })

@@ -24,7 +24,7 @@ const ofKind = (kind: ApiEndpoint['kind'], ids: string[]) => {
   return pictures.length ? pictures : ids
 }
 
-/** Reads the text of a response. Throws if it says that the key is refused. */
+/** Reads the text of a response. Throws if the key is refused; here, every 403 counts as that. */
 const readUnlessKeyRefused = async (answer: IncomingMessage) => {
   const text = await readText(answer)
   const status = answer.statusCode!

@@ -27,7 +27,7 @@ const BUILT_IN = {
   visionModel: '',
 } as const
 
-/** Answers while there is no API at all, so that people can have a conversation right after the first start. */
+/** Answers while there is no API for chats, so that people can have a conversation right after the first start. */
 const DEMONSTRATION: ModelProvider = {
   ...BUILT_IN,
   id: 'demonstration',

@@ -61,8 +61,8 @@ export interface OutsideRequest {
   /** Added to the default headers, or in the place of those. */
   headers?: Record<string, string>
   /**
-   * Follows redirects to other hosts: for public pages only, and never with a key. A function gets each new address first, and
-   * rejects if it may not be opened.
+   * Follows redirects to other hosts: for public pages only, and never with a key. A function gets each address on another
+   * host first, and rejects if it may not be opened.
    */
   anyHost?: true | ((next: string) => Promise<void>)
 }

@@ -33,7 +33,7 @@ export const passagesForModel = (passages: Passage[]) => {
 
 export const isKnowledge = (text: string) => text.startsWith(MARK)
 
-/** The sentences that share most words with a question, for the demonstration model. */
+/** Quotes the sentence that shares most words with a question, and the two after it, for the demonstration model. */
 export const quoteFrom = (knowledge: string, question: string): string => {
   const stems = contentWordsOf(question).map(word => word.slice(0, 5))
   let best = { shared: 0, quote: '' }

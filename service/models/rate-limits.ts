@@ -16,27 +16,27 @@ const limits = new Map<string, Limit>()
 /** The most entries of `limits`: people can add APIs of their own, with any number of models. */
 const MAX_LIMITS = 1000
 
-const limitOf = (api: string) => {
-  const limit = limits.get(api)
+const limitOf = (apiAndModel: string) => {
+  const limit = limits.get(apiAndModel)
   if (!limit || limit.since + FORGET_LIMIT_MS > Date.now()) return limit
-  limits.delete(api)
+  limits.delete(apiAndModel)
 }
 
 /** Notes that an API takes no requests for the next `seconds`. */
-export const noteLimit = (api: string, seconds: number) => {
+export const noteLimit = (apiAndModel: string, seconds: number) => {
   const now = Date.now()
-  limits.set(api, { since: now, until: now + seconds * 1000, asked: limitOf(api)?.asked ?? now })
+  limits.set(apiAndModel, { since: now, until: now + seconds * 1000, asked: limitOf(apiAndModel)?.asked ?? now })
   if (limits.size > MAX_LIMITS) limits.delete(limits.keys().next().value!)
 }
 
 /** If an API has limits, waits until it takes requests again, at least `minSeconds`. `onWait` gets the seconds beforehand. */
 export const waitForLimit = async (
-  api: string,
+  apiAndModel: string,
   onWait?: (seconds: number) => void,
   signal?: AbortSignal,
   minSeconds = 0,
 ) => {
-  const limit = limitOf(api)
+  const limit = limitOf(apiAndModel)
   if (!limit) return
   const waitMs = Math.max(limit.until - Date.now(), minSeconds * 1000)
   if (waitMs > 0) {
@@ -47,7 +47,7 @@ export const waitForLimit = async (
 }
 
 /** Seconds for which an API with limits gets no background requests, so that a person's next question gets through. */
-export const sideJobDelay = (api: string) => {
-  const { until = 0, asked = 0 } = limitOf(api) ?? {}
+export const sideJobDelay = (apiAndModel: string) => {
+  const { until = 0, asked = 0 } = limitOf(apiAndModel) ?? {}
   return Math.max(0, Math.ceil((Math.max(until, asked + MINUTE) - Date.now()) / 1000))
 }

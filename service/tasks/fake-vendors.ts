@@ -20,7 +20,10 @@ interface StatusResponse {
   body: unknown
 }
 
-/** The responses of the tools, by host and path. A function gets the request. */
+/**
+ * The responses of the tools, by host and path, as in `api.x.com/tasks`, or only for one method, as in `POST api.x.com/tasks`. A
+ * function gets the request.
+ */
 export type ScriptedResponses = Record<string, unknown>
 
 export const responseWith = (status: number, body: unknown, headers = {}): StatusResponse => ({ status, headers, body })

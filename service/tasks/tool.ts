@@ -25,7 +25,7 @@ export type AskTool = <S extends v.GenericSchema>(
 export interface Answer {
   status: number
   headers: Record<string, string | string[] | undefined>
-  // biome-ignore lint/suspicious/noExplicitAny: a refusal of any form
+  // biome-ignore lint/suspicious/noExplicitAny: each tool has errors in a form of its own
   body: any
 }
 
@@ -75,7 +75,7 @@ export const askGraphql = async <Fields extends v.ObjectEntries>(
   isCreation = false,
 ) => (await ask('', v.object({ data: v.object(fields) }), { body: { query, variables }, isCreation })).data
 
-/** The id of a list, for tools that also need the board to create a task. */
+/** Joins two ids, such as those of a board and its list, for tools that later need both. `splitId` separates them again. */
 export const joinIds = (board: string, list: string) => `${board}/${list}`
 /** The lists of a board, with ids made by `joinIds`. */
 export const listsOfBoard = (board: string, lists: { id: string; name: string }[]) =>
@@ -85,7 +85,7 @@ export const splitId = (id: string): [board: string, list: string] => {
   return at < 0 ? [id, ''] : [id.slice(0, at), id.slice(at + 1)]
 }
 
-/** The most boards that are loaded: nobody looks through more, and each may need requests of its own. */
+/** The most boards that are loaded from tools where each needs requests of its own: nobody looks through more. */
 export const MAX_BOARDS = 50
 
 /** Reads pages until there is none left, or there are enough entries. */

@@ -92,7 +92,7 @@ const newMember = async ({ url, token }: ServiceAccess) => {
 type Service = Awaited<ReturnType<typeof startService>>
 type ServiceAccess = Pick<Service, 'url' | 'token'>
 
-/** The loads that others put on the service, until it refuses them. */
+/** The loads that others put on the service. */
 export const others: Record<string, (service: ServiceAccess) => Promise<void>> = {
   nobody: async () => {},
   'a stranger who listens 100,000 times and keeps changing their name': async ({ url }) => {
@@ -241,7 +241,7 @@ const measureOthers = async () => {
   }
 }
 
-/** Measures how long the page takes to load while others keep the service busy. */
+/** Measures how long the page takes to load, and a person's requests, while others keep the service busy. */
 export default async () => {
   const service = await startService()
   const place = `users/${service.uid}`

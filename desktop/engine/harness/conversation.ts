@@ -6,7 +6,7 @@ import { normalizeText } from '../file-changes'
 import type { HarnessSession, HistoryEntry } from './session'
 import type { HarnessSettings } from './settings'
 
-/** The most characters of one request to a model. */
+/** The most characters of all messages in one request to a model. */
 const MAX_REQUEST_CHARS = 120_000
 /** A conversation is shortened by so many characters at once, so that its beginning stays in the model's cache for a while. */
 const SHORTEN_BY_CHARS = 20_000

@@ -46,7 +46,10 @@ export const reportCallStart = (session: OpencodeSession, key: string, call: Cal
   session.calls.set(key, steps)
 }
 
-/** Why a call failed by itself, if it did. The errors of opencode are written for models, so people read other words. */
+/**
+ * Why a call failed by itself, if it did. opencode writes its errors for models, so people read other words about invalid calls
+ * and missing files.
+ */
 const failureIn = ({ tool, state: { status, input, error = '' } }: CallPart): EngineError | undefined => {
   if (tool === 'invalid') return { message: `${input.error}`, words: INVALID_CALL }
   if (status === 'error')

@@ -111,8 +111,8 @@ const plugin = async ({ directory }: { directory: string }) => {
 }
 
 /**
- * Starts the server through which opencode reaches its models, and its plugin asks about calls. Any error there refuses the call.
- * All programs of this machine can reach the server, so it wants a key that is new for each start.
+ * Starts the server through which opencode reaches the service's models, and its plugin asks about calls. Any error there refuses
+ * the call. All programs of this machine can reach the server, so it wants a key that is new for each start.
  */
 export const openGate = async (
   models: Models,

@@ -9,12 +9,12 @@ const TEXT = 'a {\n  um\n  fim\n}\n\nb {\n  um\n  fim\n}\n'
 
 test.each<[string, string[], string | RegExp]>([
   ['below the line that it names', ['@@ b {', '-  um', '+  dois'], TEXT.replace(/um(?=\n.*\n}\n$)/, 'dois')],
-  ['as far in as the file has it', ['@@ b {', '-um', '+dois', ' fim'], TEXT.replace(/um(?=\n.*\n}\n$)/, 'dois')],
+  ['with the indentation of the file', ['@@ b {', '-um', '+dois', ' fim'], TEXT.replace(/um(?=\n.*\n}\n$)/, 'dois')],
   ['with blank lines that lost their sign', [' }', '', '-b {', '+c {', '', '@@'], TEXT.replace('b', 'c')],
   ['at the end, where it names nothing', ['@@', '+c'], `${TEXT}c\n`],
   ['at the end, where it says so', [' }', '+c', '*** End of File'], `${TEXT}c\n`],
   ['twice', [' a {', '-  um', '*** Update File: a.txt', '-b {', '+c {'], TEXT.replace('  um\n', '').replace('b', 'c')],
-  ['in nobody knows which place', ['-  um', '+  dois'], /aparece 2 vezes/],
+  ['where two places match', ['-  um', '+  dois'], /aparece 2 vezes/],
   ['where somebody has changed it', [' a {', '-  dois'], /Trecho não encontrado em a\.txt — releia/],
   ['over another file', ['*** Add File: b.txt', '+novo'], /b\.txt já existe/],
   ['over another file by a new name', ['*** Move to: b.txt', '-a {', '+c {'], /b\.txt já existe/],

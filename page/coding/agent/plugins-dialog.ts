@@ -44,8 +44,8 @@ const LIMITS = [
   },
 ] as const
 
-/** The engine's own groups of tools. */
-const TOOL_GROUPS = {
+/** The engine's own plugins: groups of tools, and the loop that lets the model go on after it has called some. */
+const OWN_PLUGINS = {
   'file-tools': 'Arquivos: ler, escrever, editar, listar, buscar.',
   shell: 'Comandos de shell com timeout.',
   'agent-loop': 'Loop de tool calls do agente.',
@@ -106,7 +106,7 @@ export const hsAbrirPlugins = () => {
         moduleState.hsPluginsAba === 'config'
           ? html`<ul>${LIMITS.map(limitCard)}</ul>`
           : html`<h3 class="fine">PLUGIN LIST</h3>
-              <ul>${Object.entries(TOOL_GROUPS).map(pluginCard)}</ul>
+              <ul>${Object.entries(OWN_PLUGINS).map(pluginCard)}</ul>
               <h3 class="fine">MCP (plugins conectados)</h3>
               <p class="muted">Os servidores MCP instalados no Velmora entram no harness automaticamente. Gerencie no painel MCP.</p>
               ${wordButton(t('Abrir painel MCP'), openServers, 'small', 'plug')}`

@@ -3,7 +3,7 @@ import { Decoration, EditorView, GutterMarker, gutter, WidgetType } from '@codem
 import { readOnlyExtensions } from '../files/editor'
 import type { DiffLine, Hunk } from './read-diff'
 
-/** The plus or minus before a line, and the line's colour. */
+/** The plus or minus before a line, with the class that colours the gutter there like the line. */
 class Sign extends GutterMarker {
   override elementClass: string
   constructor(

@@ -25,7 +25,7 @@ const colours = HighlightStyle.define([
   { tag: tags.strikethrough, textDecoration: 'line-through' },
 ])
 
-/** How code looks wherever it is shown: to be edited, or as a diff. */
+/** How the editor looks, with a file or with a diff. */
 const look = EditorView.theme({
   '&': { height: '100%', background: 'var(--surface)', color: 'var(--text)', fontSize: '13px' },
   '&.cm-focused': { outline: 'none' },

@@ -20,7 +20,7 @@ interface NameSearch {
 
 declare module '../project' {
   interface CodeProjectState {
-    /** Absent while the tree shows. */
+    /** Absent while nothing is typed. A single letter is kept, but the tree still shows. */
     busca?: NameSearch
   }
 }

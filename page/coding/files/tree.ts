@@ -16,7 +16,7 @@ interface CodeTreeNode {
 
 declare module '../project' {
   interface CodeProjectState {
-    /** What was read of the project's folder so far, by path; "." is the folder itself. Absent before the first session. */
+    /** What was read of the project's folder so far, by path; "." is the folder itself. Absent until it is first read. */
     arvoreNos?: Map<string, CodeTreeNode>
   }
 }

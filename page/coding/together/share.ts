@@ -201,7 +201,7 @@ setInterval(updateRoom, 500)
 // Not only by the timer, which browsers slow down while the page is in the background.
 engineEvents.on((project, event) => event.type.endsWith('.delta') || updateRoom(project, event))
 
-/** Tells the room which engine runs, and removes the events of the one before. */
+/** Tells the room which engine runs, and removes the events that are left there, unless a turn is still being sent. */
 const codeAnunciarSessaoCoop = (folder: string) => {
   const room = sharingRoom()
   if (!room) return

@@ -47,8 +47,8 @@ const line = ({ email, code, failure }: InviteResult) => html`<li class="row">
 </li>`
 
 /** Opens the panel that creates invitation codes for one organisation, one for each address. */
-export const openInvitePanel = (focus: string | null) => {
-  draft.orgId = focus ?? draft.orgId
+export const openInvitePanel = (preselected: string | null) => {
+  draft.orgId = preselected ?? draft.orgId
   let results: InviteResult[] = []
   const work = newTaskRunner()
   let isStopped = false

@@ -16,7 +16,7 @@ export interface Participant {
   online: boolean
   /** Whether this person has a model server of their own that answers. */
   localMode: boolean
-  /** A temporary account. */
+  /** A temporary account, or one without an accepted invitation. */
   guest: boolean
 }
 

@@ -47,7 +47,7 @@ export const shouldShareAll = async (thread: Thread) => {
 const isNeverShared = ({ onbSeed }: Thread, { isWorkspaceContext, greeting }: ChatMessage) =>
   isWorkspaceContext || (onbSeed && greeting)
 
-/** Marks the messages that a newly opened room gets, and returns those that the earlier room didn't have. */
+/** Marks the messages that a room gets of a thread, and returns those that the thread's earlier room didn't have. */
 export const shareWithRoom = (thread: Thread, room: string, sharesAll: boolean) => {
   const newlyShared = sharesAll ? unsharedMessages(thread) : []
   for (const message of thread.messages) {

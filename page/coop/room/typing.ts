@@ -6,7 +6,7 @@ import { coopSelf, type Session, sessionParts } from './session'
 
 const hasWritten = ({ thread }: Session) => !!thread && !!promptTextOf(thread).trim()
 
-/** Hides text that the prompt box held before the session from the others, until it is sent or deleted. */
+/** Whether the prompt box still has text from before the session. Until that is sent or deleted, the others see nothing of it. */
 let isDraftHidden = false
 
 /** Shows the others what this person has typed in the prompt box. */

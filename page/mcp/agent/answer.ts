@@ -111,7 +111,7 @@ const awaitTools = async (signal: AbortSignal) => {
 /** The last notice about tools that the model doesn't get, to show it only once. */
 let lastNotice = ''
 
-/** Returns the work that answers a turn with tools, or undefined if Auto MCP is off in the thread or has no tools. */
+/** Resolves to the function that answers a turn with tools, or to undefined if Auto MCP is off in the thread or has no tools. */
 export const agentFor = async ({ thread, signal }: Turn) => {
   if (!thread.mcpAgentOn) return
   const late = await awaitTools(signal)

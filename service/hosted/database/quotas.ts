@@ -58,9 +58,9 @@ export const growthOf = async (before: Records, after: Records, places: string[]
 
 /** Statements for the same transaction as the changes themselves, so that the numbers are always right. */
 export const growthStatements = (growth: Growth): InStatement[] =>
-  [...growth].map(([uid, by]) => ({
+  [...growth].map(([part, by]) => ({
     sql: 'insert into live_accounts (uid, size) values (?, ?) on conflict (uid) do update set size = size + excluded.size',
-    args: [uid, by],
+    args: [part, by],
   }))
 
 export const quotaExceeded = () => new DatabaseRefusal('quota_exceeded', 'This account is full')
@@ -68,7 +68,7 @@ export const quotaExceeded = () => new DatabaseRefusal('quota_exceeded', 'This a
 export type Quotas = Awaited<ReturnType<typeof keepQuotas>>
 
 /** Keeps a running total of what each account holds, and checks how much it may hold. */
-export const keepQuotas = async (store: Store, quotaOf: (uid: string) => number) => {
+export const keepQuotas = async (store: Store, quotaOf: (part: string) => number) => {
   const { rows } = await store.execute(`select 1 from sqlite_master where name = 'live_accounts'`)
   if (!rows.length)
     await store.batch(
@@ -83,11 +83,11 @@ export const keepQuotas = async (store: Store, quotaOf: (uid: string) => number)
 
   /** Throws if an account would become too large. `waiting` is what earlier writes of the same transaction have added. */
   const check = async (growth: Growth, waiting: Growth) => {
-    for (const [uid, by] of growth) {
+    for (const [part, by] of growth) {
       if (by <= 0) continue
-      const { rows } = await store.execute('select size from live_accounts where uid = ?', [uid])
-      const size = Number(rows[0]?.size ?? 0) + (waiting.get(uid) ?? 0) + by
-      if (size > (uid.startsWith('records/') ? MAX_RECORDS : quotaOf(uid))) throw quotaExceeded()
+      const { rows } = await store.execute('select size from live_accounts where uid = ?', [part])
+      const size = Number(rows[0]?.size ?? 0) + (waiting.get(part) ?? 0) + by
+      if (size > (part.startsWith('records/') ? MAX_RECORDS : quotaOf(part))) throw quotaExceeded()
     }
   }
 

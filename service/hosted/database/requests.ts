@@ -92,7 +92,7 @@ export const newRequestChecks = (rules: Rules, quotas: Quotas, now: () => number
         if (isStale) throw stale()
         if (who) await rateLimit.check(who.uid, before, draft)
       }
-      for (const [uid, by] of await growthOf(before, draft, places)) draft.growth.set(uid, by)
+      for (const [part, by] of await growthOf(before, draft, places)) draft.growth.set(part, by)
       if (who !== SERVICE) await quotas.check(draft.growth, before.growth)
       return changes
     }

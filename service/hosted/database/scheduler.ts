@@ -42,7 +42,7 @@ type Task =
 
 export type Scheduler = ReturnType<typeof newScheduler>
 
-/** Runs work in the name of the queue's client, so that `pause` only delays that client. */
+/** Runs work in the name of the queue's client, so that its time and memory count for that client. */
 const runAs = <T>({ share }: ClientQueue, work: () => T): T => (share ? memoryShare.run(share, work) : work())
 
 /** Milliseconds for which writes, news or reads are served before the next of these has its turn. */
@@ -178,7 +178,7 @@ export const newScheduler = (records: StoredRecords, tell: (writes: Change[][], 
     })
 
   const serveReads = () =>
-    // Requests that arrive meanwhile wait for the next turn: clients that read without a pause would hold up all writes.
+    // Only clients that wait already are served, for a limited time: those that read without a pause would hold up all writes.
     inTurns(async (queues, hasTime) => {
       if (hasNews(queues)) return
       for (const queue of queues)

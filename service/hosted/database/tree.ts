@@ -47,7 +47,7 @@ export const draftOn = (base: Records): Draft => {
         if (value !== null) texts.set(place, other.jsonOf(place))
       }
       draft.statements.push(...other.statements)
-      for (const [uid, by] of other.growth) draft.growth.set(uid, (draft.growth.get(uid) ?? 0) + by)
+      for (const [part, by] of other.growth) draft.growth.set(part, (draft.growth.get(part) ?? 0) + by)
     },
     copies: new WeakMap(),
     growth: new Map(),

@@ -53,7 +53,7 @@ export const openAccounts = async (store: Store) => {
       ))!
     },
 
-    /** Fields that are left out keep their value. Undefined if the account was deleted or got other credentials meanwhile. */
+    /** Fields that are left out keep their value. Undefined if the account was deleted or its generation has risen meanwhile. */
     change: (
       { uid, generation }: Account,
       { email, password, name, photo }: Partial<Pick<Account, 'email' | 'password' | 'name' | 'photo'>>,

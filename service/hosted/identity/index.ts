@@ -20,7 +20,7 @@ interface Caller {
   address: string
   /** The caller's address, and their device if the account with this e-mail was signed in there before. */
   placeOf(email: string): Promise<CallerPlace>
-  /** Remembers the caller's device as one where this account was signed in. */
+  /** Remembers the caller's device as one where this account was signed in, if its invitation was accepted. */
   rememberDevice(account: Account): Promise<void>
 }
 

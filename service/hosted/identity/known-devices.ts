@@ -14,7 +14,7 @@ const COOKIE_PREFIX = 'known-'
 const nameOf = (email: string) => `${COOKIE_PREFIX}${createHash('sha256').update(email).digest('hex').slice(0, 32)}`
 
 /**
- * Marks a browser by a signed cookie when an account signs in there. The mark gives no access: it only keeps the guesses of
+ * Marks a browser by a signed cookie once an account is signed in there. The mark gives no access: it only keeps the guesses of
  * strangers from delaying or locking out that account in this browser.
  */
 export const openKnownDevices = (secret: string) => {

@@ -78,7 +78,10 @@ export const openQueue = (maxWaiting = MAX_WAITING) => {
     }
   }
 
-  /** If too many wait, the last one fails with `refused`. `work` has to throw if the password was wrong: the turn then counts. */
+  /**
+   * If too many wait, the last one in the longer of the two queues fails with its `refused`. `work` has to throw if the password
+   * was wrong: the turn then counts.
+   */
   return async <T>({ isKnown, names }: QueuedCaller, refused: Error, work: () => Promise<T>): Promise<T> => {
     const side = isKnown ? known : others
     let giveBack = () => {}

@@ -10,7 +10,7 @@ const readAll = (ask: AskTool, path: string) =>
     return { entries: results, next: next_cursor }
   })
 
-/** Its boards are projects, and their lists are sections, of which a project may have none. */
+/** Its boards are projects, and their lists are sections. The first list is the project itself, which may have no sections. */
 export const todoist: Tool = {
   name: 'Todoist',
   base: () => 'https://api.todoist.com/api/v1',

@@ -73,7 +73,7 @@ export const argumentProblem = ({ required = {}, optional }: Partial<NativeTool>
   return wrong ? `o argumento ${wrong[0]} não é um texto` : ''
 }
 
-/** The longest result of a tool, in characters. */
+/** The most characters of a file, a folder's list, a command's output or a web search that a model gets. */
 export const MAX_RESULT_CHARS = 40_000
 
 export const text = (description: string) => ({ type: 'string' as const, description })
