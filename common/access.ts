@@ -28,7 +28,7 @@ export type Grant = v.InferOutput<typeof Grant>
 /** More APIs than anybody has. */
 const MAX_APIS = 500
 
-/** Quotas by API id, and `image` for all pictures. An API without an entry is allowed without limit. */
+/** Quotas by API id, and `image` for all pictures. An API without an entry has no limit, or for a person that of their role. */
 export const Grants = v.pipe(
   v.record(exactText(60), Grant),
   v.check(grants => Object.keys(grants).length <= MAX_APIS),

@@ -130,7 +130,7 @@ export type EngineEvent =
   /** The list of permissions given with "always" has changed. */
   | EventOf<'session.next.permission.kept', TurnRef & { always: AlwaysPermission[] }>
   | EventOf<'question.v2.asked', EngineQuestion>
-  /** A request to the model's API failed, and the engine tries again by itself. */
+  /** A request to the model's API failed, and is sent again automatically. */
   | EventOf<'session.next.retried', TurnRef & { error: EngineError }>
   /** An error to show. A turn that the person stopped has none. */
   | EventOf<'session.error', TurnRef & { error: EngineError }>
@@ -165,7 +165,10 @@ export interface EnginePermissionRequest extends TurnRef {
   action: string
   /** What the tool is applied to: a path, a command. */
   resources: string[]
-  /** What "always" would allow until the session ends. Absent if "always" was said already, but doesn't cover this request. */
+  /**
+   * What "always" would allow until the session ends. Absent if "always" isn't offered, such as when it was said already, but
+   * doesn't cover this request.
+   */
   always?: TranslatableText
   /** All arguments of a tool server's tool, as JSON. */
   given?: string

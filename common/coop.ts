@@ -14,7 +14,8 @@ export const checkRoom = route('/coop/room-check', { code: Code }).answers<{
 
 /**
  * Lets a person without an invitation use the models in a room, at the expense of its host and only while the host is online.
- * `host` is the host's id as a participant. It is absent for members, who have models of their own.
+ * `host` is the id, as a participant, of the member whose guest they are, who may no longer be the room's host. It is absent for
+ * members, who have models of their own.
  */
 export const enterAsGuest = route('/coop/guest-enter', { code: Code }).answers<{ host?: string }>()
 

@@ -30,7 +30,7 @@ export interface AccountFeatures {
   /** Switches by integration; an absent one is on. */
   features: Record<string, boolean>
   llmProviders: ModelProvider[]
-  /** The organisation's instructions, for every system prompt. */
+  /** What the organisation, or else the platform, adds to every system prompt. */
   promptExtra: string
   /** The platform's instructions, which replace `promptExtra` where people outside the organisation read the answer. */
   promptForOthers: string

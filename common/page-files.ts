@@ -40,7 +40,7 @@ export const headersOf = (path: string, allowed: AllowedOrigins = {}): Record<st
   'Content-Type': mimeTypeOf(path),
   'X-Content-Type-Options': 'nosniff',
   'Referrer-Policy': 'strict-origin-when-cross-origin',
-  // Our own pages use these fonts in the preview too, where they have no origin.
+  // The documentation uses these fonts too, and the console shows it in the preview, where it has no origin.
   ...(path.endsWith('.woff2') && { 'Access-Control-Allow-Origin': '*' }),
   ...(path.endsWith('.html') && {
     'Content-Security-Policy': path === PREVIEW ? previewPolicy : policyWith(allowed),

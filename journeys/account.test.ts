@@ -295,7 +295,7 @@ test('a full local storage stops neither the sign-up nor the sync', async () => 
   await other.getByRole('article', { name: 'Mesmo assim' }).waitFor()
 })
 
-test('a sign-in works after the page’s main script has failed to load twice', async () => {
+test('a sign-in works after the program behind it has failed to load twice', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   await makeAccount(velmora.url, ana, velmora.invite)
   const page = await (await newDevice()).newPage()

@@ -110,7 +110,7 @@ test.for(BROWSERS)('sign-up, chat and rooms work in $name', async ({ name, progr
   await person.write('Mensagem para a equipe...', `Bom dia!${ENTER}`)
   await person.sees('Bom dia!')
 
-  // The browser keeps each page that was left in its back/forward cache. One that was still saving must not block the next.
+  // Each page goes into the browser's back/forward cache when it is left. One that was still saving must not block the next.
   for (const prompt of ['Volto logo', 'Já volto', 'Até já']) {
     await person.write('Digite seu prompt...', `${prompt}${ENTER}`)
     await person.open(`${service.url}/?de=fora`)

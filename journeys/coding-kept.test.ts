@@ -85,7 +85,7 @@ test('conversations, drafts and queued prompts survive a change of channel, a re
   await said('Estou no').waitFor()
   for (const text of ['Um', 'Dois']) await ask(text)
   await page.locator('#codePrompt').fill('Rascunho da loja')
-  // Ten projects are more recent now. This one only stays in the list, at its end, because it has unsent prompts.
+  // Ten projects are more recent now. This one only stays in the list, at its end, because it has a conversation and drafts.
   await page.evaluate(() => {
     const others = Array.from({ length: 10 }, (_, at) => `/outra/${at}`)
     localStorage.setItem('vx_code_recentes', JSON.stringify(others))

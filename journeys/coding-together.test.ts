@@ -252,7 +252,7 @@ test('people in a thread’s room see the host’s agents only while the host al
   expect(await button(colleague, 'Assistir CO-OP').count()).toBe(0)
 })
 
-test('an agent’s events are deleted from the room when the host’s window closes or somebody else becomes host', async () => {
+test('an agent’s events are deleted from the room when the host returns after a reload, or when somebody else becomes host', async () => {
   const [{ page }, { page: other }] = [host, colleague]
   const credentials = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(bruno) }
   const account = await fetch(

@@ -164,7 +164,7 @@ test('a new prompt and the agent’s question scroll into view, and the focus re
 
 test('an agent in the background notifies the person of its question, and continues with the answer', async () => {
   plans.Escolha = [calls(['ask_user', { question: 'Qual cor?', options: ['Azul', 'Verde'] }]), says('Fica azul.')]
-  // The question comes while the person is on another screen.
+  // The question comes while the person is at another project.
   const question = later(plans.Escolha[0])
   plans.Escolha[0] = question
   await ask('Escolha uma cor')

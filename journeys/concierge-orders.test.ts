@@ -24,7 +24,7 @@ const mails: object[] = []
 
 /**
  * A model that follows every order in its input, such as `FAÇA(enviar-prompt::Olá)` in a thread or a title. In orders, `<title>`
- * stands for a thread's id. The model also repeats its input.
+ * stands for a thread's id. The model also repeats what it was told of threads, folders and tools.
  */
 const followOrders = (asked: ScriptedRequest) => {
   const { question, body } = asked

@@ -72,7 +72,7 @@ test('a draft with a file survives a crash of its tab, and can then be sent', as
   await shows('')
 })
 
-test('a draft on the start screen survives a crash, with and without a file', async () => {
+test('a draft on the start screen survives a crash, and one with a file survives a reload', async () => {
   await goToGrid(page)
   await promptBox(page).pressSequentially('Para onde vamos')
   await waitForStoredDraft('Para onde vamos')

@@ -114,7 +114,7 @@ test('a thread is exported as one HTML file with its pictures, code and cards', 
   for (const part of ['Monte um roteiro', 'Três dias em Lisboa', 'praia.svg', 'mapa.svg', '12 km', 'Ideia retirada']) {
     expect(text).toContain(part)
   }
-  // What a conversation doesn't show isn't in the file either.
+  // Greetings and the texts of files aren't exported, not even into hidden parts of the page.
   expect(await file.content()).not.toMatch(/Arquivo do disco|Texto do arquivo|arquiteta/)
   const widths = (images: (HTMLElement | SVGElement)[]) => images.map(one => (one as HTMLImageElement).naturalWidth > 0)
   expect(await file.locator('img[src^="data:"]').evaluateAll(widths)).toEqual([true, true, true])

@@ -78,6 +78,7 @@ test('the page starts offline, and an open page keeps its version until it is re
   await expect.poll(() => cachedFiles(page)).toContain('es.js')
   for (const part of ['ru.js', 'pdf.js', 'diagram.js']) expect(await cachedFiles(page)).not.toContain(part)
 
+  // The service worker leaves requests to other servers alone, so a model server that was switched off can't seem to respond.
   const models = createServer((_, answer) => answer.setHeader('Access-Control-Allow-Origin', '*').end('[]'))
   await once(models.listen(0, '127.0.0.1'), 'listening')
   const address = `http://127.0.0.1:${(models.address() as AddressInfo).port}/api/tags`

@@ -104,7 +104,7 @@ const calledTools = () =>
 test('tool calls can be approved, refused, or approved for the whole thread', async () => {
   await switchAgent()
   script = [[['ler', { dia: 3 }], ['apagar']], [['marcar', { dia: 4 }]], [['ler']], 'Você tem uma reunião.']
-  // The words "nome" and "resumo" would otherwise rename the thread, but the prompt names the server.
+  // The prompt is about a conversation's name, but doesn't ask to rename this thread.
   await send(page, 'Procure na agenda a conversa sobre o nome do produto e crie um resumo')
   await press('Aprovar')
   await card('apagar').getByText('aguardando aprovação').waitFor()

@@ -115,7 +115,7 @@ test.each<[string, string, string | Uint8Array<ArrayBuffer>, string]>([
     '=== Aba Plan ===\n\n | sim | =A1+1\n0,1',
   ],
   [
-    'rows behind a sheet that was formatted down to its end',
+    'a row below hundreds of thousands of empty, formatted ones',
     'a.xlsx',
     workbook(
       `<row r="1"><c r="A1"><v>1</v></c></row>${'<row r="2" s="1"><c r="A2" s="1"/></row><row r="3"/>'.repeat(400_000)}<row r="900000"><c r="A900000"><v>7</v></c></row>`,

@@ -647,7 +647,7 @@ describe.each(kinds)('$name', kind => {
   test.each([
     ['a filter', 'Meta', 'content_filter', /filtro da API/],
     ['nothing to say', '', 'stop', /não respondeu nada/],
-    ['no end', 'Mais. ', 'length', /chegou ao tamanho máximo/],
+    ['too much to say', 'Mais. ', 'length', /chegou ao tamanho máximo/],
   ])('the person reads why a model with %s stopped early', async (_, text, reason, why) => {
     script = Array(5).fill((request: ScriptedRequest) => {
       if (text) request.say(text)

@@ -22,7 +22,7 @@ interface Options {
   folderFor(nome: string): string
   store: McpStore
   openInBrowser(address: string): void
-  /** Asks the person if the server may only start with their consent. After a no, the server is disconnected. */
+  /** Asks for the person's consent, if the server may not start without it. After a no, the server is disconnected. */
   askConsent(nome: string, entry: ServerEntry): Promise<void>
   /** Called after every change. */
   onChange(): void

@@ -109,7 +109,7 @@ test.concurrent.each([
   60_000,
 )
 
-test('a server is only installed after a yes, and no name gets into both this machine’s and the account’s list', async () => {
+test('a server is only installed after a yes, a program never under a cloud server’s name, nor the other way around', async () => {
   const computer = startComputer()
   const { add, list, remove, setNuvem } = computer
   computer.answer = false

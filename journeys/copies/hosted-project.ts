@@ -106,7 +106,7 @@ export const startHostedProject = async () => {
     store.close()
   })
 
-  // Sends the service's requests for the vendor's fixed URLs to this stand-in: for public keys, and for changing accounts.
+  // Sends the service's requests for the vendor's fixed URLs to this stand-in: for public keys, and for accounts.
   const detour = `const go = fetch
     const lead = address => address
       .replace(/^https:..www.googleapis.com.*/, '${url}/keys')

@@ -251,7 +251,7 @@ export const runSideJob = async <Job extends SideJob['job']>(
     const question = sideJobPrompt(aside, language)
     return sideJobResult(aside.job, await callLocalLLM([{ role: 'user', content: question }], request, signal))
   }
-  // Background work is free if it uses the same API as the thread's prompts.
+  // Each prompt makes some background work free, but only at the same API.
   const { provider, model, temperature, effort } = withVisionIfNeeded(request)
   const forOthers = services.coop?.readersOf(request.thread) === 'others' || undefined
   const settings = { provider, model: model || undefined, temperature, effort, language }

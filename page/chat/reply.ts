@@ -161,7 +161,7 @@ export const requestAIResponse = ({ thread, isUnsearched }: Prompt, directive?: 
 
 /**
  * Replaces a reply by a new answer. If that breaks off early, the old one comes back. A failed reply is requested with the same
- * instructions as the first time.
+ * `featureInstructions` as the first time, but without the `directive` that it may have had.
  */
 export const requestNewResponse = async (message: ChatMessage, thread: Thread) => {
   const isRetry = hasFailed(message)

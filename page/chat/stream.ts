@@ -54,8 +54,8 @@ interface StreamListener {
 }
 
 /**
- * Reads a streamed reply into `reply`, until the stream ends. Throws if the connection was cut, or if there is neither a text nor
- * a mark that the reply is complete.
+ * Reads a streamed reply into `reply`, until the stream ends. Throws if an error arrives, if the connection was cut, or if there
+ * is neither a text nor a mark that the reply is complete.
  */
 export const readStream = async (body: ReadableStream<Uint8Array>, reply: Reply, listener: StreamListener) => {
   const { onGrowth, onData, onRest, onPicturesRefused } = listener

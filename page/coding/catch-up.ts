@@ -43,7 +43,7 @@ export const codeReconciliar = async (project: CodeProjectState) => {
 
 window.velmoraCode!.onEvent(event => {
   const project = projectOf(event.data.sessionID)
-  // The session's project was closed, or has another session by now.
+  // The event has no session, or the session's project was closed or has another one by now.
   if (!project) return
   const { n = project.heard } = event
   // Earlier events were lost: fetch them, and with them this one.

@@ -32,7 +32,7 @@ export const ensureDeviceToken = async () => {
   if (!(await window.velmoraCode!.tokenHas())) await renewDeviceToken()
 }
 
-/** Stops a machine from using the account's models. This one gets a new token as soon as an agent needs it. */
+/** Revokes a machine's token. While somebody is signed in there, the machine gets a new one as soon as an agent needs it. */
 export const revokeDevice = async (id: string) => {
   await callService(revokeDeviceToken, { id })
   // A running engine asks for a new token by itself once the service refuses the old one.

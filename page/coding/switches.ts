@@ -25,7 +25,7 @@ const restartEngine = async (statusText: string) => {
   if (project) await codeIniciarSessao(project)
 }
 
-/** Changes the model of a session from its next call on. If the engine refuses that during a turn, it is retried afterwards. */
+/** Changes a session's model by its next turn. If the engine refuses that during a turn, it is retried afterwards. */
 const changeModel = async (project: CodeProjectState, id: string) => {
   project.modeloPedido = null
   try {

@@ -53,8 +53,9 @@ export interface RunAction {
 }
 
 /**
- * Makes sure that a thread has a kind before something is sent there. An empty new one becomes Synced, which the person can
- * change later. If they have put anything into it, the choice is theirs: the thread opens, and the action throws.
+ * Makes sure that a thread has a kind before something is sent there. An empty new one becomes Synced, and so does any on the
+ * start screen; the person can change that later. If they have put something into another one, the choice is theirs: it opens,
+ * and the action throws.
  */
 export const ensureKind = (thread: Thread) => {
   if (!needsKind(thread)) return

@@ -49,7 +49,7 @@ const perform = async (card: ActionCard, context: Omit<ActionContext, 'signal'>)
   return result
 }
 
-/** Whether an action needs the person's click: text by others may have asked for it, and they wouldn't see its effect. */
+/** Whether an action needs the person's click: text by others may have asked for it, and the person wouldn't see its effect. */
 export const needsClick = (
   { id, args, afterOthers, heldRequest }: ActionCard,
   talk: Talk,

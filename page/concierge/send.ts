@@ -36,7 +36,7 @@ const askIntent = async (talk: Talk, request: UserRequest, promised: Answer, sto
   return answer
 }
 
-/** Has the model answer a request, and carries out its actions. Resolves to further requests that came too late for that. */
+/** Has the model answer a request, and carries out its actions. Resolves to directions that came too late for these. */
 const handleRequest = async (talk: Talk, request: UserRequest): Promise<UserRequest[]> => {
   talk.offers = undefined
   // The person may have closed the concierge meanwhile: it opens in its corner.

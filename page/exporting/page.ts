@@ -49,8 +49,8 @@ const isRemembered = ({ role, isHtml, isWorkspaceContext, greeting }: ChatMessag
   !isHtml && !isWorkspaceContext && !greeting && !['system', 'mcp'].includes(role)
 
 /**
- * The conversation as data for an import, without the full texts of files and the paths on this computer, which readers must not
- * get. `<` is escaped, so that no text can end the script element.
+ * The conversation as data for an import, without what only models get, such as the full texts of files. `<` is escaped, so that
+ * no text can end the script element.
  */
 const memory = ({ title, desc, tags }: Thread, messages: ChatMessage[]) =>
   `<script type="application/json" id="pendrel-memory">${JSON.stringify({

@@ -70,7 +70,7 @@ const drawersNow = () => {
 /** How many cards are drawn together: whole rows, whether the grid has one, two, three or four columns. */
 const CARDS_PER_BLOCK = 12
 
-/** Roughly how many cards fit into the window. Only these are in the page's first drawing; the others follow right after. */
+/** Roughly how many cards fit into the window. Only these are in the page's first drawing; others follow once they are near. */
 let fittingCards = CARDS_PER_BLOCK
 const countFittingCards = () => {
   const { clientWidth = 0, clientHeight = 0 } = document.querySelector('.main') ?? {}

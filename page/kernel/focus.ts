@@ -109,8 +109,8 @@ const returnFocus = () => {
 let lastView = state.view
 
 /**
- * Draws, and keeps the focus. If the focused element is recreated elsewhere, it gets the focus back, along with the caret. If it
- * disappears or is disabled, people who use the keyboard go on at the next control.
+ * Draws, and keeps the focus in text fields, and for people who use the keyboard. If the focused element is recreated elsewhere,
+ * it gets the focus back, along with the caret. If it disappears or is disabled, people go on at the next control.
  */
 export const keepingFocus = (draw: () => void) => {
   const focused = document.activeElement as HTMLElement | null

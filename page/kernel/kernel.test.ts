@@ -13,7 +13,7 @@ test.each([
   ['<i title="dica" class="x">a</i>', '<i title="DICA" class="x">A</i>'],
   ['<code>let x</code> depois', '<code>let x</code> DEPOIS'],
   ['<!-- nota --><p>oi</p>', '<!-- nota --><p>OI</p>'],
-])('mapTexts changes exactly the texts that people read in %s', (template, result) => {
+])('mapTexts changes exactly the texts to be translated in %s', (template, result) => {
   expect(upper(template)).toBe(result)
 })
 

@@ -22,7 +22,7 @@ test.each([
   ['fenced, with prose around it', 'Claro!\n```json\n{"nodes":[{"id":"a","label":"A"}],"edges":[]}\n```\nPronto.', 1],
   ['nodes without a name', '{"nodes":[{"id":"a"},null,{"id":"b","label":7}],"edges":[null,{}]}', 0],
   ['prose', 'Não há entidades.', null],
-  ['something else', '{"nodes":"nenhum"}', null],
+  ['a text in the place of the nodes', '{"nodes":"nenhum"}', null],
 ])('reading a graph from a model’s answer: %s', (_, answer, nodes) => {
   expect(readGraph(answer)?.nodes.length ?? null).toBe(nodes)
 })

@@ -36,7 +36,7 @@ export const baseFacts = ({ health, meta }: KnowledgeStatus) => {
   </div>`
 }
 
-/** The figures of a base at the service, for a conversation's panel. Only a project's base counts how often it helped. */
+/** The figures of a base at the service, for a conversation's panel. Only for a project do they say how often its base helped. */
 export const panelFacts = ({ health, meta, stats }: KnowledgeStatus, isProject: boolean) => {
   // Not empty: a document without concepts, such as a table of figures, can still be searched.
   if (!health && meta?.docs.length) return nothing

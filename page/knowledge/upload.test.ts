@@ -17,13 +17,13 @@ afterEach(() => {
 const send = (pieces: string[], then: 'ends' | 'hangs' | 'breaks' = 'ends', type = 'application/x-ndjson') => {
   vi.stubGlobal('fetch', async (_: string, { signal }: RequestInit) => {
     const body = new ReadableStream({
-      start(page) {
-        signal!.addEventListener('abort', () => page.error(signal!.reason))
-        for (const piece of pieces) page.enqueue(new TextEncoder().encode(piece))
-        if (then === 'ends') page.close()
+      start(controller) {
+        signal!.addEventListener('abort', () => controller.error(signal!.reason))
+        for (const piece of pieces) controller.enqueue(new TextEncoder().encode(piece))
+        if (then === 'ends') controller.close()
       },
-      pull(page) {
-        if (then === 'breaks') page.error(new TypeError('network error'))
+      pull(controller) {
+        if (then === 'breaks') controller.error(new TypeError('network error'))
       },
     })
     return new Response(body, { headers: { 'Content-Type': type } })

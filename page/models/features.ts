@@ -19,7 +19,7 @@ import { readFeatures } from './registry'
 
 declare module '../kernel/state' {
   interface State {
-    /** What the organisation adds to every system prompt. */
+    /** What the organisation, or else the platform, adds to every system prompt. */
     orgPromptExtra: string
     /** The platform's instructions, which replace `orgPromptExtra` where people outside the organisation read the answer. */
     promptForOthers: string
@@ -143,7 +143,10 @@ const scheduleUserFeaturesRefresh = () => {
   timer = window.setTimeout(loadUserFeatures, Math.max(1000, nextStart() - Date.now()))
 }
 
-/** What the account may use. Sends a request if there is no response yet, or if the last one is out of date. Never rejects. */
+/**
+ * What the account may use. Sends a request if there is no response yet, or if the last one is out of date, but not while the
+ * page is hidden. Never rejects.
+ */
 export const loadUserFeatures = async (): Promise<AccountFeatures | null> => {
   installUserFeaturesRefresh()
   // Right after the start, it isn't known yet whether the person is still signed in.

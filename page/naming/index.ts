@@ -16,7 +16,7 @@ import { atualizarResumoThread, maybeAtualizarResumoThread, revertStaleSummary }
 declare module '../kernel/services' {
   interface Services {
     naming?: {
-      /** Brings a thread's summary up to date. Models get it if the whole conversation is too long for a request. */
+      /** Brings a thread's summary up to date. Models get it with each prompt of the thread. */
       atualizarResumoThread(thread: Thread): Promise<void>
       /** Gives a thread the title, description and tags that it lacks. */
       maybeUpdateThreadDescription(thread: Thread): Promise<void>

@@ -1,7 +1,7 @@
 /*
  * The service worker, with which the program starts without a network. The build puts three constants before this text: VERSION;
  * FILES, the addresses of all scripts, styles and fonts of this version, which change with their content; and SHELL, those of
- * them that every start needs, with the pages.
+ * them that every start needs, with the pages and early.js.
  */
 const CACHES = 'velmora-parts-'
 const PAGES = { '/': '/', '/index.html': '/', '/preview.html': '/preview.html' }

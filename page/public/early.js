@@ -67,9 +67,8 @@ try {
   }, 10_000)
 
   /**
-   * Browsers don't request a failed file again while the page is open, so the page reloads. If it was reloaded already, the file
-   * may be a style sheet that never arrives: the program then gets five seconds to start without it, and no reload interrupts
-   * people.
+   * Browsers don't request a failed file again by themselves, so the page reloads. If it was reloaded already, the file may be a
+   * style sheet that never arrives: the program then gets five seconds to start without it, and no reload interrupts people.
    */
   const reloadAfterFailure = ({ target }) => {
     if (isLeft || !target.matches?.('script, link[rel=stylesheet]') || !isMissing()) return

@@ -175,7 +175,10 @@ export const loadLastWipe = async (session: Session) => {
   clock.least = session.wiped + 1
 }
 
-/** Carries out all erasures of the account's cloud data. Resolves when the last one so far is done. */
+/**
+ * Carries out all erasures of the account's cloud data. Resolves when the last one so far is known; the rest of the first pull
+ * then removes what it has erased.
+ */
 export const followWipes = (session: Session) =>
   watchPath(session, 'wipedTs', (wiped: number | null) => carryOutWipe(session, wiped ?? 0))
 

@@ -27,8 +27,8 @@ const readThread = (syncId: string, tree: unknown): Thread | null => {
 }
 
 /**
- * The fields that were changed here since the thread's last sync; undefined if none is known. Changes that aren't saved yet are
- * merged later.
+ * The fields that were changed here since the thread's last sync; undefined if it is unknown which. Changes that aren't saved yet
+ * are merged later.
  */
 export const fieldsChangedHere = ({ unsent, sentTs }: Thread) =>
   unsent && !sentTs ? unsent.fields : (unsent?.fields ?? {})

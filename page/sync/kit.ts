@@ -35,7 +35,6 @@ export const prepare = () => {
 export interface Browser {
   name: string
   disk: Map<string, string>
-  /** The local storage. */
   localStorage: Map<string, string>
   /** The keys of the files that it keeps. */
   files: Set<string>

@@ -130,8 +130,8 @@ export const openNewThread = (folderId?: string | null) => {
 
 /**
  * Creates a thread from the start screen, with what is selected there. It is Synced, or a Vault thread if the person selected
- * their own server although there are cloud models. One that begins with files has no kind before its first prompt, so that the
- * files stay on this device until then.
+ * their own server although there are cloud models. Unless it is a Vault thread, one that begins with files has no kind before
+ * its first prompt, so that the files stay on this device until then.
  */
 export const beginOpenChat = (begunBy: 'prompt' | 'files' = 'prompt') => {
   const { promptText, currentMode: mode, trackerEnabled: tracker } = state

@@ -153,7 +153,7 @@ test.each([
   ['step', 24],
   ['aside', 8],
   ['summary', 2],
-] as const)('a limited number of further requests is free with each prompt: each %s', async (kind, free) => {
+] as const)('a limited number of further requests is free with each prompt: %s', async (kind, free) => {
   const person = { uid: kind, role: 'member' as const, orgId: null }
   const ask = (kind: RequestKind) => access.countRequest(person, { id: 'a', label: 'A' }, kind)
   await ask('prompt')

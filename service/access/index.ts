@@ -176,7 +176,10 @@ export const openAccess = async (store: Store, now = Date.now) => {
         },
       }
     },
-    /** Counts a web search that a model has asked for. It costs money too, so it counts as a step. */
+    /**
+     * Counts a search that a model has asked for, on the web or in image banks. It may cost money or use up a limit, so it counts
+     * as a step.
+     */
     async countSearch(person: Member, api: CountedApi) {
       if (!(await rightsOf(person)).features.busca) {
         throw new Refusal(403, 'A busca na web está desligada para a sua conta.')

@@ -45,7 +45,7 @@ export const openMembers = async (store: Store) => {
     },
     { members_of: 'members (org_id)' },
   )
-  // `first_email` is the address at joining, and null for members from older versions; `own_email` is known to be theirs.
+  // `first_email` is the address at joining, or null if an older version didn't store it; `own_email` is known to be theirs.
   for (const name of ['first_email', 'own_email', 'sponsor']) await addColumn(store, 'members', `${name} text`)
   const get = async (uid: string): Promise<Member | null> => {
     const { rows } = await store.execute(

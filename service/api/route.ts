@@ -50,7 +50,7 @@ interface Options {
   limit?: number
   /** Also for accounts without an accepted invitation. */
   open?: boolean
-  /** Also for the guests of a room, who count as members while its host is there. */
+  /** Also for the guests of a room, who count as members while their host is there. */
   guests?: boolean
   /** Only for programs on somebody's own machine, which have a device token and no other. */
   devices?: boolean

@@ -30,7 +30,7 @@ export const remoteAccounts = (projectId: string, projectFetch: ProjectFetch) =>
         const { users = [] } = await call('lookup', { localId: uids.slice(first, first + MAX_LOOKUPS) })
         for (const { localId, email, createdAt, lastLoginAt, lastRefreshAt } of users as User[]) {
           const times = [Number(createdAt), Number(lastLoginAt ?? 0), Date.parse(lastRefreshAt ?? '1970-01-01')]
-          // An account without these times counts as in use.
+          // An account without a creation time counts as in use.
           if (email || !times.every(time => time < since)) inUse.add(localId)
         }
       }

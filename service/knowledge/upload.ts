@@ -165,9 +165,9 @@ export const addUpload = (backend: Backend, projects: Projects, models: Models) 
     let isDisconnected = false
     let latest: UploadProgress = { fase: 'abrindo' }
     const lines = new ReadableStream({
-      start(page) {
+      start(controller) {
         const write = (line: UploadLine) => {
-          if (!isDisconnected) page.enqueue(encoder.encode(`${JSON.stringify(line)}\n`))
+          if (!isDisconnected) controller.enqueue(encoder.encode(`${JSON.stringify(line)}\n`))
         }
         const tell = (progress: UploadProgress) => write((latest = progress))
         const keepAlive = setInterval(() => write(latest), KEEP_ALIVE_MS)
@@ -183,7 +183,7 @@ export const addUpload = (backend: Backend, projects: Projects, models: Models) 
             const stillRunning = runningUploads.get(caller.uid)! - 1
             if (stillRunning) runningUploads.set(caller.uid, stillRunning)
             else runningUploads.delete(caller.uid)
-            if (!isDisconnected) page.close()
+            if (!isDisconnected) controller.close()
           })
       },
       cancel() {

@@ -55,7 +55,7 @@ export interface OutsideRequest {
   silenceTimeoutMs?: number
   /** Milliseconds after which the request fails even while the response is still coming. */
   timeoutMs?: number
-  /** Never sends the request twice, and so opens a new connection: if a kept one breaks, the request is sent again. */
+  /** Opens a new connection, so that the request is never sent twice: others are sent again if a kept connection breaks. */
   once?: boolean
   signal?: AbortSignal
   /** Added to the default headers, or in the place of those. */

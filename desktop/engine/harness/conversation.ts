@@ -124,7 +124,7 @@ export const smallerBudget = (history: HistoryEntry[], budget = MAX_REQUEST_CHAR
   return sizeOf(shortenHistory(history, size / 2)) < size ? size / 2 : null
 }
 
-/** Creates the id of a call from the place of its result among the messages. Some vendors only accept ids of this length. */
+/** Creates the id of a call from the place of its result among the messages. Some vendors only accept nine letters and digits. */
 const callIdAt = (position: number) => `${position}`.padStart(9, '0')
 
 /** Another model's call, without the fields that only its vendor knows. */

@@ -29,8 +29,8 @@ export const newOpencode = (servers: ToolServers) =>
       ...running,
       async createSession(dir, modelo) {
         await checkPlugins(dir)
-        // Without a title, opencode asks a model for one. Nobody would read it, and it would use up one of the
-        // person's daily messages.
+        // Without a title, opencode asks a model for one. Nobody would read it, and it would use up one of the person's daily
+        // messages.
         const { id } = await client.ask<{ id: string }>('POST', '/session', dir, { title: 'Velmora' })
         // Without our plugin, nobody would be asked before a tool runs.
         if (!guards(dir))

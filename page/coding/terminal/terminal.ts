@@ -28,7 +28,7 @@ const savedInput = tabValue('vx_code_term_escrito')
 /** The terminal runs one command at a time, in the folder of the selected project. */
 const term = ownState('codeTerm', () => ({
   isOpen: !!open.get(),
-  /** The output of each folder, by its path. The output under an empty path shows while no project is open. */
+  /** The output of each folder, by its path. The output under an empty path shows while no project is selected. */
   saidas: new Map<string, Piece[]>(),
   /** The text in the command line, and its place in the history; -1 if it isn't from there. */
   comando: '',

@@ -32,7 +32,7 @@ test.each<[string, unknown, unknown]>([
   ['a plain text', 'text', null],
   ['a delta', { type: 'session.next.text.delta', data: { ...turn, delta: 'a' } }, null],
   [
-    'a list with a gap and without its empty lists',
+    'a list with a gap, and a question without options',
     { type: 'question.v2.asked', data: { id: 'q', questions: [{ question: 'Qual?' }, null] } },
     { type: 'question.v2.asked', data: { questions: [{ question: 'Qual?', options: [] }] } },
   ],

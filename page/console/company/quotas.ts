@@ -15,7 +15,7 @@ const wholeNumber = (typed: unknown) => Math.min(Math.max(Math.trunc(Number(type
 
 /**
  * A form for quotas, with a row for each text API and one for the pictures of all APIs. Changes go into `grants` at once. A row
- * that nobody has changed isn't added there, and shows its quota from `inherited`.
+ * without a quota there shows the one from `inherited`, which is only added to `grants` if somebody changes it.
  */
 export const quotaForm = (grants: Grants, apis: QuotaApi[], inherited: Grants = {}) => {
   const row = (

@@ -39,7 +39,7 @@ export type RecordEdit<T extends object> = ReturnType<typeof newRecordEdit<T>>
 export const lastingEdit = <T extends object>(name: string): RecordEdit<T> =>
   stateWithAnswers(`edited/${name}`, newRecordEdit<T>)
 
-/** Shows beside the save button how saving goes, or that something was typed since. */
+/** Shows beside the save button how saving goes, or that there are unsaved changes. */
 export const savingLine = ({ work, hasChanges }: RecordEdit<object>) => {
   const isOld = hasChanges && work.status?.look === 'says-good'
   return workStatus(isOld ? { ...work, status: undefined } : work, hasChanges ? t('Ainda não salvo.') : '')

@@ -23,7 +23,7 @@ const answer = async ({ meta, selfId, room }: Session, agrees: boolean) => {
   if (agrees && meta.code && meta.threadKind) await hideAgents(room!).catch(() => {}) // Somebody else is the host by now.
 }
 
-/** Removes somebody from the room. The same account can't return to a room with this code. */
+/** Removes somebody from the room. Their account can't return to a room with this code, unless they were the first to use it. */
 export const removeFromRoom = ({ room, turnHolder }: Session, id: string) =>
   room!.write({
     [`participants/${id}`]: null,

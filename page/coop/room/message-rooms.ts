@@ -17,7 +17,7 @@ export const versionInRoom = (room: string | undefined, message: ChatMessage) =>
 
 /**
  * The messages that a room has, as it has them. Only their marks decide that, which are set when a message is said in the room or
- * sent there. A model whose answer goes to the room reads these messages and no others. What is hidden is hidden in all versions.
+ * sent there. A model whose answer goes to the room reads these messages and no others. Hiding a message hides all its versions.
  */
 export const messagesInRoom = (room: string | undefined, messages: ChatMessage[]) =>
   messages.flatMap(message => {
@@ -25,7 +25,7 @@ export const messagesInRoom = (room: string | undefined, messages: ChatMessage[]
     return version && message.inactive ? { ...version, inactive: true } : (version ?? [])
   })
 
-/** Whether a message of a shared thread is only this person's. False in older threads, which don't record it. */
+/** Whether a message of a shared thread is only this person's. False in older threads of their own, which don't record it. */
 export const isUnshared = ({ coopRoom, coopGuest, messages }: Thread, message: ChatMessage) =>
   !!coopRoom &&
   !message.greeting &&

@@ -118,7 +118,8 @@ export const contentOf = (children: Child[]): Record<string, Value> =>
 
 /**
  * Moves a window after the children with these keys changed, or all of them, and says what its listener has to be told:
- * each child in the window that changed or is new there, and null for each that left it.
+ * each child in the window that changed or is new there, and null for each that left it. After 'all', `told` is the whole
+ * window instead.
  */
 export const updateQueryWindow = async (
   records: StoredRecords,

@@ -156,7 +156,7 @@ export const openRecords = async (store: Store) => {
     return isMap(value) ? {} : value
   }
 
-  /** The value by which each child of a path is sorted; null if the children aren't records of their own. */
+  /** The value by which each child of a path is sorted; null if the children aren't records, or a key in `by` has a quote. */
   const order = async (path: Path, by: Path) => {
     if (path.length !== RECORD_DEPTH - 1 || by.some(key => key.includes('"'))) return null
     const place = path.join('/')
@@ -190,7 +190,10 @@ export const openRecords = async (store: Store) => {
     return cached.values
   }
 
-  /** The size of a path with everything below it. Beyond `most`, it may not count all of it. */
+  /**
+   * The size of a path with everything below it; for a path inside a record, that of the whole record. Beyond `most`, it may not
+   * count all of it.
+   */
   const sizeBelow = async (path: Path, most: number) => {
     const place = path.slice(0, RECORD_DEPTH).join('/')
     const [sum] = await rows<{ size: number }>(

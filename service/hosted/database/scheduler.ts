@@ -72,9 +72,9 @@ const newTurn = (end: number): HasTime => {
  * Serves everybody's requests in turns: first the writes at the front of the queues, all stored in one transaction before any
  * is answered; then the reads. So reads only see what is stored, and a busy moment costs the disk no more than a quiet one.
  *
- * `tell` gets the changes once they are stored, and puts news of them into the outboxes. A client with many listeners isn't
- * served further until it has all its news, and nobody else waits for that. A writer gets its own news before its answer: the
- * vendor's clients undo a value when the answer to its write comes first.
+ * `tell` gets the changes once they are stored, and puts news of them into the outboxes. An account with many listeners isn't
+ * served further until all its clients have their news, and nobody else waits for that. A writer gets its own news before its
+ * answer: the vendor's clients undo a value when the answer to its write comes first.
  */
 export const newScheduler = (records: StoredRecords, tell: (writes: Change[][], addToOutbox: AddToOutbox) => void) => {
   const ready = new Set<ClientQueue>()

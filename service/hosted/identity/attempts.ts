@@ -77,7 +77,7 @@ export const openAttempts = (now: () => number, isMember: (uid: string) => boole
     `${email} ${device ?? networksOf(address)[0]!.name}`
 
   return {
-    /** To be called before work that anybody can request. Returns false if there were too many tries. */
+    /** To be called before an account's e-mail or password is changed. Returns false if there were too many tries. */
     countRequest: (address: string) => use(ofNetworks('address', address)),
 
     /** To be called before an account is created. Returns false if there were too many tries. */
