@@ -86,7 +86,6 @@ export const addTeamChats = async (backend: Backend, outside: OutsideFetch) => {
     const request = {
       method: 'POST',
       body: JSON.stringify(body(titulo, texto)),
-      once: true,
       silenceTimeoutMs: 20_000,
       timeoutMs: 30_000,
     } as const

@@ -58,7 +58,7 @@ export const askApi = async (
   let delaySeconds = 0
   for (;;) {
     await waitForLimit(apiAndModel, onRateLimit, signal, delaySeconds)
-    const request: OutsideRequest = { method: 'POST', key, body: await jsonBuffers(body), signal }
+    const request: OutsideRequest = { method: 'POST', key, body: await jsonBuffers(body), mayRepeat: true, signal }
     const answer = await outside(provider.baseUrl, request)
     // Frees the body: it isn't sent again, but the connection refers to `request` until the answer is done.
     request.body = undefined

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, expect, test } from 'vitest'
-import { openOutsideFetch, reachOf, readText } from './outside-fetch'
+import { type OutsideRequest, openOutsideFetch, reachOf, readText } from './outside-fetch'
 
 test.each([
   ['8.8.8.8', 'public'],
@@ -65,4 +65,30 @@ test('a response that never ends is given up', async () => {
   const { port } = server.address() as AddressInfo
   const answer = await outside(`http://127.0.0.1:${port}/`, { method: 'GET', silenceTimeoutMs: 5000, timeoutMs: 200 })
   await expect(readText(answer)).rejects.toThrow('demorou demais')
+})
+
+test('a request whose connection breaks is sent once more at most, and a POST that may not repeat never', async () => {
+  let received = 0
+  const server = createServer((request, response) => {
+    received++
+    if (request.url === '/') response.end()
+    else request.socket.destroy()
+  })
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  const outside = openOutsideFetch(true)
+  afterAll(() => {
+    outside.close()
+    server.close()
+  })
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+  const timesSent = async (request: OutsideRequest) => {
+    // Leaves several connections open.
+    await Promise.all([1, 2, 3].map(async () => readText(await outside(url, { method: 'GET' }))))
+    received = 0
+    await expect(outside(`${url}breaks`, request)).rejects.toThrow('ECONNRESET')
+    return received
+  }
+  expect(await timesSent({ method: 'GET' })).toBe(2)
+  expect(await timesSent({ method: 'POST', body: '{}', mayRepeat: true })).toBe(2)
+  expect(await timesSent({ method: 'POST', body: '{}' })).toBe(1)
 })

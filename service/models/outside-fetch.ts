@@ -55,8 +55,11 @@ export interface OutsideRequest {
   silenceTimeoutMs?: number
   /** Milliseconds after which the request fails even while the response is still coming. */
   timeoutMs?: number
-  /** Opens a new connection, so that the request is never sent twice: others are sent again if a kept connection breaks. */
-  once?: boolean
+  /**
+   * Whether a POST may arrive twice. It can then use a kept connection, which is faster, and is sent again if that breaks. Any
+   * other POST may order or change something: it opens a new connection, and is sent only once.
+   */
+  mayRepeat?: boolean
   signal?: AbortSignal
   /** Added to the default headers, or in the place of those. */
   headers?: Record<string, string>
@@ -157,16 +160,16 @@ export const openOutsideFetch = (
       else done(null, allowed[0].address, allowed[0].family)
     })
 
-  const send = (url: URL, request: OutsideRequest) =>
+  const send = (url: URL, request: OutsideRequest, mayRepeat = request.method === 'GET' || request.mayRepeat) =>
     new Promise<http.IncomingMessage>((done, fail) => {
-      const { method, body, key, silenceTimeoutMs = defaultSilence, timeoutMs, once, signal, headers } = request
+      const { method, body, key, silenceTimeoutMs = defaultSilence, timeoutMs, signal, headers } = request
       const length =
         typeof body === 'string' ? Buffer.byteLength(body) : body?.reduce((sum, { length }) => sum + length, 0)
       const literal = url.hostname.replace(/^\[|\]$/g, '')
       if (isIP(literal) && !allows(literal)) throw forbidden()
       const req = (url.protocol === 'https:' ? https : http).request(url, {
         method,
-        agent: !once && agents[url.protocol as 'http:' | 'https:'],
+        agent: !!mayRepeat && agents[url.protocol as 'http:' | 'https:'],
         lookup: resolve,
         signal,
         headers: {
@@ -203,9 +206,9 @@ export const openOutsideFetch = (
       req.on('error', (error: NodeJS.ErrnoException) => {
         // After the headers, reading the body throws the error.
         if (answer) return
-        // The server has probably closed a kept connection just as it was reused, and read nothing. The request is sent again.
+        // The server has probably closed a kept connection just as it was reused, and read nothing. A new one is tried.
         if (req.reusedSocket && error.code === 'ECONNRESET' && !signal?.aborted) {
-          send(url, request).then(done, fail)
+          send(url, request, false).then(done, fail)
         } else fail(error instanceof Refusal || signal?.aborted ? error : unreachable(error))
       })
       if (typeof body === 'object') Readable.from(body).pipe(req)

@@ -59,6 +59,7 @@ export const openSearchServices = async (store: Store, keys: KeyBox, outside: Ou
       method: vendor.body ? 'POST' : 'GET',
       body: vendor.body && JSON.stringify(vendor.body(search)),
       headers: vendor.headers(key),
+      mayRepeat: true,
       silenceTimeoutMs: TIMEOUT_MS,
       timeoutMs: TIMEOUT_MS,
       signal,

@@ -77,7 +77,7 @@ export const newAskTool = (outside: OutsideFetch, tool: Tool, credentials: Crede
       method: requestBody === undefined ? 'GET' : 'POST',
       body: requestBody,
       headers,
-      once: isCreation,
+      mayRepeat: !isCreation,
       ...TIMEOUTS,
     })
       .then(async answer => ({

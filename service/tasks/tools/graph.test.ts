@@ -11,6 +11,7 @@ const graph =
   (answers: Record<string, unknown>) =>
   ({ body }: ReceivedRequest) => {
     const [field, answer] = Object.entries(answers).find(([name]) => new RegExp(`\\b${name}\\b`).test(body.query))!
+    if (answer === 'hangs up') return answer
     return answer && typeof answer === 'object' && 'status' in answer ? answer : { data: { [field]: answer } }
   }
 
@@ -53,8 +54,12 @@ test('Monday: groups as lists, and columns found by their types', async () => {
   })
 
   const error = (code: string) => responseWith(200, { errors: [{ message: 'Não pode', extensions: { code } }] })
-  answers.create_update = error('InvalidArgumentException')
-  await expect(create()).rejects.toMatchObject({ status: 504 })
+  for (const answer of [error('InvalidArgumentException'), 'hangs up']) {
+    answers.create_update = answer
+    vendors.requests.length = 0
+    await expect(create()).rejects.toMatchObject({ status: 504 })
+    expect(vendors.requests.filter(({ body }) => /create_update/.test(body.query))).toHaveLength(1)
+  }
   answers.create_item = error('UserUnauthorizedException')
   await expect(create()).rejects.toThrow('O Monday recusou as credenciais.')
   answers.create_item = error('ColumnValueException')

@@ -66,7 +66,7 @@ export const monday: Tool = {
     if (!desc.trim()) return item.url
     const comment = 'mutation ($id: ID!, $body: String!) { create_update(item_id: $id, body: $body) { id } }'
     try {
-      await askGraphql(ask, comment, { create_update: v.object({ id: Id }) }, { id: item.id, body: htmlOf(desc) })
+      await askGraphql(ask, comment, { create_update: v.object({ id: Id }) }, { id: item.id, body: htmlOf(desc) }, true)
     } catch {
       // The task exists: trying again would create another one.
       throw new Refusal(504, 'O Monday criou a task sem a descrição. Copie-a para lá: {endereco}', {
