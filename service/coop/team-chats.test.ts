@@ -37,6 +37,10 @@ test('an invitation reaches a channel in the format of its chat', async () => {
 
   vendors.script = { 'POST hooks.slack.com/services/T/B/x': responseWith(404, 'no_service') }
   expect(await send('slack')).toMatchObject({ status: 424, body: { error: expect.stringMatching(/^O Slack recusou/) } })
+  for (const answer of ['hangs up', responseWith(502, '<html>')]) {
+    vendors.script = { 'POST hooks.slack.com/services/T/B/x': answer }
+    expect((await send('slack')).body.error).toMatch(/^Não foi possível falar com o Slack .* veja no canal/)
+  }
   await save('slack', '')
   expect((await ana.call('/chat-share/status')).body.apps.slack).toBe(false)
 })

@@ -93,13 +93,20 @@ export const addTeamChats = async (backend: Backend, outside: OutsideFetch) => {
       .then(async answer => ({ status: answer.statusCode!, said: await readText(answer, 64 * 1024) }))
       .catch(error => {
         if (!(error instanceof Refusal)) throw error
-        throw new Refusal(424, 'Não foi possível falar com o {app} agora. Tente de novo em instantes.', { app: name })
+        return { status: 504, said: error.message }
       })
     if (status >= 200 && status < 300) return
     if (status === 429) {
       throw new Refusal(429, 'O {app} recebeu pedidos demais. Espere um pouco e tente de novo.', { app: name })
     }
     report(`[service] ${name}`, `${status} ${said.slice(0, 100)}`)
+    if (status >= 500) {
+      throw new Refusal(
+        504,
+        'Não foi possível falar com o {app} agora. Antes de enviar de novo, veja no canal se o convite chegou.',
+        { app: name },
+      )
+    }
     throw new Refusal(424, 'O {app} recusou o convite. Confira se o webhook do canal ainda existe e salve-o de novo.', {
       app: name,
     })
