@@ -69,9 +69,11 @@ export const monday: Tool = {
       await askGraphql(ask, comment, { create_update: v.object({ id: Id }) }, { id: item.id, body: htmlOf(desc) }, true)
     } catch {
       // The task exists: trying again would create another one.
-      throw new Refusal(504, 'O Monday criou a task sem a descrição. Copie-a para lá: {endereco}', {
-        endereco: item.url,
-      })
+      throw new Refusal(
+        504,
+        'O Monday criou a task, mas não confirmou a descrição. Se faltar, copie-a para lá: {endereco}',
+        { endereco: item.url },
+      )
     }
     return item.url
   },
