@@ -35,6 +35,8 @@ test('an Ollama on this machine serves everybody until an API is set up for the 
 
 test.each([
   ['0.0.0.0', 'http://127.0.0.1:11434'],
+  [':1234', 'http://127.0.0.1:1234'],
+  ['[::]:1234', 'http://127.0.0.1:1234'],
   ['http://casa:80', 'http://casa'],
   ['https://casa', 'https://casa'],
 ])('OLLAMA_HOST=%s means %s', (host, address) => expect(ollamaAt(host)).toBe(address))

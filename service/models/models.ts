@@ -48,11 +48,11 @@ export const BUILT_IN_NAMES = { ollama: 'Ollama', [DEMONSTRATION.id]: DEMONSTRAT
 
 /** The address of the Ollama that `OLLAMA_HOST` names. */
 export const ollamaAt = (host: string) => {
-  const withProtocol = host.includes('://') ? host : `http://${host}`
+  const withProtocol = (host.includes('://') ? host : `http://${host}`).replace('://:', '://0.0.0.0:')
   const address = URL.canParse(withProtocol) ? withProtocol : 'http://127.0.0.1'
   const url = new URL(address)
-  // OLLAMA_HOST also tells Ollama itself where to listen; 0.0.0.0 then means every address of this machine.
-  if (url.hostname === '0.0.0.0') url.hostname = '127.0.0.1'
+  // OLLAMA_HOST also tells Ollama itself where to listen; 0.0.0.0, [::] or no host then means every address of this machine.
+  if (['0.0.0.0', '[::]'].includes(url.hostname)) url.hostname = '127.0.0.1'
   // `URL` drops the default port of the protocol, so only the text shows that port 80 was given.
   if (url.protocol === 'http:' && !/:\d+(\/|$)/.test(address)) url.port = '11434'
   return url.origin
