@@ -2,6 +2,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { state } from '../kernel/state'
+import { localChannel } from '../models/settings'
 import { newMessage } from '../threads/message'
 import { type Thread, wholeThread } from '../threads/thread'
 import { callLocalLLM, callLocalLLMStream, runSideJob, stopRequests } from './client'
@@ -13,6 +14,7 @@ vi.mock('../account/settings', () => ({ settings, edition }))
 /** All requests to the server, which is both the service and the local model server. */
 let received: { path?: string; body: Record<string, unknown> }[] = []
 const server = createServer(async (request, response) => {
+  if (request.method === 'GET') return response.end('{"models":[{"name":"modelo-a"},{"name":"teimoso"}]}')
   const chunks: Buffer[] = []
   for await (const chunk of request) chunks.push(chunk)
   const body = JSON.parse(Buffer.concat(chunks).toString())
@@ -28,7 +30,8 @@ const server = createServer(async (request, response) => {
 beforeAll(async () => {
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   edition.backend = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  Object.assign(state, { orgPromptExtra: '', currentUser: null, featuresEpoch: 1 })
+  const LOCAL_LLM_URL = edition.backend
+  Object.assign(state, { orgPromptExtra: '', currentUser: null, featuresEpoch: 1, LOCAL_LLM_URL })
 })
 beforeEach(() => {
   received = []
@@ -87,6 +90,11 @@ test('the service and a local server each get the fields that they know', async 
     ['/v1/chat/completions', { model: 'modelo-a', stream: true, enable_thinking: true, temperature: 0.2 }],
     ['/v1/chat/completions', { model: 'modelo-a', stream: false, temperature: 0.2 }],
   ])
+})
+
+test('a local server whose address was saved without a test is asked for a model that it has', async () => {
+  await callLocalLLM(question, request({ kind: 'cofre' }, { ...local, model: localChannel().model }))
+  expect(received[0].body.model).toBe('modelo-a')
 })
 
 test('a local server that refuses a field is asked again without it, and may answer without streaming', async () => {

@@ -16,7 +16,7 @@ import { now } from '../kernel/clock'
 import { translatedError } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { blockedServerError } from '../models/local-server'
+import { blockedServerError, findLocalModel } from '../models/local-server'
 import { isVault } from '../threads/thread'
 import { aiServerError, type RequestError } from './errors'
 import type { ApiMessage } from './history'
@@ -77,6 +77,7 @@ const checkedResponse = async (response: Response, { epoch }: ModelRequest) => {
 
 /** Asks the person's own model server. If that refuses a field, the request is sent again in another form. */
 export const askLocalServer = async (body: CompletionRequest, request: ModelRequest, signal: AbortSignal) => {
+  body.model = await findLocalModel(request.localUrl, request.model, signal)
   const fixes = newRequestFixes(body, `${request.localUrl} ${body.model}`)
   for (;;) {
     const response = await postToLocalServer(request, body, signal)

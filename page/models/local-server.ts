@@ -4,7 +4,7 @@ import { readLocal, writeLocal } from '../kernel/local-storage'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { coopToast } from '../kernel/toast'
-import { getCurrentProvider, modeloCatalogoValido } from './providers'
+import { getCurrentProvider, getProviderById, modeloCatalogoValido } from './providers'
 import { catalogoModelIds } from './registry'
 
 const ADDRESS = 'velmora-local-llm-url'
@@ -92,6 +92,13 @@ export const listLocalModels = (url: string, signal: AbortSignal) => {
   return listAt(`${url}/api/tags`, signal).catch(() => openAiList)
 }
 
+/** Gives the local channel the models that its server has listed, now and after the next start. */
+const keepModels = (url: string, models: string[]) => {
+  if (!models.length || normalizarLocalUrl(state.LOCAL_LLM_URL) !== url) return
+  aplicarCatalogoLocal(url, models)
+  writeLocal(MODELS, JSON.stringify({ url, models }))
+}
+
 export const stopLocalDiscovery = () => {
   running?.abort.abort()
   running = null
@@ -136,13 +143,24 @@ export const refreshLocalLlmCatalog = async (
     const models = await listing
     if (!stillCounts()) return null
     if (isStillWanted) saveLocalLlmUrl(url)
-    if (models.length) {
-      aplicarCatalogoLocal(url, models)
-      writeLocal(MODELS, JSON.stringify({ url, models }))
-    }
+    keepModels(url, models)
     return models
   } catch (error) {
     if (isStillWanted && stillCounts()) throw error
     return null
   }
+}
+
+/**
+ * The model to ask at a local server. Until that server has listed its models, the `chosen` one is a placeholder, or belongs to
+ * the server from before.
+ */
+export const findLocalModel = async (url: string, chosen: string, signal: AbortSignal) => {
+  const local = getProviderById('prov_local')
+  if (!local || !url) return chosen
+  if (local.catalogUrl !== url) {
+    const signalOrTimeout = AbortSignal.any([signal, AbortSignal.timeout(5000)])
+    keepModels(url, await listLocalModels(url, signalOrTimeout).catch(() => []))
+  }
+  return local.catalogUrl === url ? modeloCatalogoValido(local, chosen) : chosen
 }
