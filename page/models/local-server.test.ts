@@ -3,6 +3,19 @@ import { listLocalModels, normalizarLocalUrl } from './local-server'
 
 test.each([
   ['Ollama', { '/api/tags': { models: [{ name: 'qwen3:8b' }, { model: 'gemma3:4b' }] } }],
+  [
+    'Ollama, among others that can’t answer,',
+    {
+      '/api/tags': {
+        models: [
+          { name: 'embeddinggemma', details: { family: 'gemma3' }, capabilities: ['embedding'] },
+          { name: 'nomic-embed-text', details: { family: 'nomic-bert' } },
+          { name: 'qwen3:8b', details: { family: 'qwen3' }, capabilities: ['completion', 'tools'] },
+          { name: 'gemma3:4b', details: { family: 'gemma3' } },
+        ],
+      },
+    },
+  ],
   ['llama.cpp', { '/v1/models': { data: [{ id: 'qwen3:8b', name: 'Qwen 3' }, { id: 'gemma3:4b' }] } }],
   // LM Studio answers every path with status 200.
   [

@@ -74,6 +74,15 @@ interface Discovery {
 let running: Discovery | null = null
 let lastTry = { url: '', at: 0 }
 
+/**
+ * Whether the server says that a model only compares texts, and can't answer. Ollama names what each model can do, or in older
+ * versions only its family: those named after BERT can't answer.
+ */
+const isForEmbeddings = (one?: { capabilities?: unknown; details?: { family?: string } }) => {
+  const abilities = Array.isArray(one?.capabilities) ? one.capabilities : []
+  return abilities.includes('embedding') ? !abilities.includes('completion') : /bert/.test(one?.details?.family ?? '')
+}
+
 const listAt = async (address: string, signal: AbortSignal) => {
   const response = await fetch(address, { signal })
   if (!response.ok) throw new Error(`HTTP ${response.status}`)
@@ -81,7 +90,7 @@ const listAt = async (address: string, signal: AbortSignal) => {
   const list = models ?? data
   if (!Array.isArray(list)) throw new Error('Catálogo local inválido.')
   // Requests need the id; a model that has one may have a display name, too.
-  return catalogoModelIds(list.map(one => one?.id || one?.name || one?.model))
+  return catalogoModelIds(list.filter(one => !isForEmbeddings(one)).map(one => one?.id || one?.name || one?.model))
 }
 
 /** The models of a local server. Ollama lists them in a form of its own, most other servers in OpenAI's. */
