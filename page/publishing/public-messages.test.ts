@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { processAIContent } from '../content/content'
+import type { AnalysisCard } from '../knowledge/card'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { wholeThread } from '../threads/thread'
+import { notice } from '../workspace/notice'
 import { publicMessages } from './public-messages'
 
 const shown = (messages: Partial<ChatMessage>[], onbSeed = false) =>
@@ -16,4 +18,9 @@ test('the greeting of the first thread is not published, since it repeats what t
   const messages = [{ greeting: true, content: '• Papel: Médica' }, { content: 'Olá' }]
   expect(shown(messages, true)).toEqual([{ role: 'ai', content: 'Olá' }])
   expect(shown(messages)).toHaveLength(2)
+})
+
+test('readers get the analysis of a document, but not the program’s notices about a linked folder', () => {
+  const card = { isAnalysis: true, content: 'Contrato', analysis: { scope: 'thread' } as AnalysisCard }
+  expect(shown([notice('**Pasta vinculada: cliente**'), card])).toEqual([{ role: 'ai', content: 'Contrato' }])
 })

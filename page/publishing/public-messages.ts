@@ -22,12 +22,14 @@ const isPublic = (message: ChatMessage) =>
   ['user', 'ai'].includes(message.role) &&
   !message.inactive &&
   !message.isWorkspaceContext &&
+  !message.isWorkspaceNotice &&
   !message.isCofreBlock &&
   !hasFailed(message)
 
 /**
- * The messages that readers of a public link get: no hidden or failed ones, and no files that were read for the model. The first
- * thread's greeting is left out, since it repeats what the person told about themselves.
+ * The messages that readers of a public link get: no hidden or failed ones, and neither files that were read for the model nor the
+ * program's notices about their folder. The first thread's greeting is left out, since it repeats what the person told about
+ * themselves.
  */
 export const publicMessages = (thread: Thread): PublicMessage[] =>
   thread.messages
