@@ -178,6 +178,17 @@ test('people who join an organisation keep their own bases, which stay private',
   expect([await remove(boss), await remove(ana)]).toEqual([404, 200])
 })
 
+test('a document doesn’t enter the base of an organisation that the person has left during the analysis', async () => {
+  const [boss, member] = [await newPerson('orgadmin', 'ilha'), await newPerson('member', 'ilha')]
+  const base = { scope: 'project', projectId: (await boss.call('/projects/create', { name: 'Manuais' })).body.id }
+  api.answer = async asked => {
+    await service.backend.members.setRole(member.uid, 'member', 'costa')
+    analyse(asked)
+  }
+  expect((await upload(member, base)).at(-1)).toEqual({ error: expect.stringContaining('não existe ou não é seu') })
+  expect((await boss.call('/knowledge/status', base)).body.meta?.docs ?? []).toEqual([])
+})
+
 test('administrators see how big and how useful the bases of their organisation are', async () => {
   api.answer = analyse
   const [founder, chief, alone] = [await newPerson('superadmin'), await newPerson('orgadmin', 'rio'), await newPerson()]

@@ -132,10 +132,11 @@ export const addUpload = (backend: Backend, projects: Projects, models: Models) 
     const oldVersion = existing && !url && analysis.isPoor && (await readDocument(backend.store, base, key))
     if (oldVersion && oldVersion.graph.nodes.length > graph.nodes.length) throw analysisFailed()
     tell({ fase: 'salvando' })
-    // Checked again, since the project may have been deleted meanwhile.
-    const owner = await ownerOf(caller, upload)
+    // Checked again: the project may have been deleted meanwhile, or the person may have left its organisation.
+    const latestCaller = { ...caller, member: await backend.members.get(caller.uid) }
+    const owner = await ownerOf(latestCaller, upload)
     const document = { ...analysis, md, key, name, size, addedBy: caller.uid, date: Date.now() }
-    const outcome = owner && (await addToBase(caller, owner, document, upload.replaces))
+    const outcome = owner && (await addToBase(latestCaller, owner, document, upload.replaces))
     if (outcome === 'old') throw notYours()
     if (outcome === 'nothing') throw new Refusal(404, 'Esta base de conhecimento foi apagada.')
     const { nodes, edges } = graph
