@@ -16,7 +16,7 @@ const devices = newSource('devices', async () => (await callService(listDeviceTo
 
 const revoke = async ({ id, name }: Device) => {
   const question = t(
-    'Revogar o acesso de "{nome}"?\n\nOs agentes desse computador deixam de usar os modelos da sua conta.',
+    'Revogar o acesso de "{nome}"?\n\nOs agentes desse computador deixam de usar os modelos da sua conta, a não ser que ela ainda esteja aberta nele. Se você o perdeu, peça a quem administra o Velmora que desative e reative a sua conta.',
     {
       nome: name,
     },
