@@ -3,7 +3,7 @@ import { plainText } from '../content/plain'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
-import type { ChatMessage } from '../threads/message'
+import { type ChatMessage, isPrompt } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import type { ModelRequest } from './request'
 import { summaryOf } from './transcript'
@@ -155,7 +155,7 @@ export const construirApiMessagesChat = (thread: Thread, all = thread.messages, 
   const messages = services.coop?.messagesForModel(thread, all) ?? all
   const isShared = services.coop?.coopIsActive(thread) && services.coop.coopParticipants().length >= 2
   const owner = isShared ? thread.userContext?.name || state.currentUser?.name || 'Dono da thread' : ''
-  const prompt = messages.findLast(({ role }) => role === 'user')
+  const prompt = messages.findLast(isPrompt)
   const history = messages
     .filter(isForModels)
     .map(message => {

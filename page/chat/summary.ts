@@ -1,6 +1,6 @@
 import { PROMPT_CHARS, REPLY_CHARS } from '../../common/side-jobs'
 import { withoutMarkers } from '../content/markers'
-import type { ChatMessage } from '../threads/message'
+import { type ChatMessage, isPrompt } from '../threads/message'
 import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
 
@@ -34,7 +34,7 @@ export const maybeGenerateResumo = async (
   if (!needsSummary(message)) return
   const prompt = thread.messages
     .slice(0, thread.messages.indexOf(message))
-    .findLast(({ role, isHtml, content }) => role === 'user' && !isHtml && content?.trim())
+    .findLast(one => isPrompt(one) && !one.isHtml && one.content?.trim())
   const answer = await ask((prompt?.content ?? '').slice(0, PROMPT_CHARS), content.slice(0, REPLY_CHARS)).catch(
     () => '',
   )

@@ -18,6 +18,7 @@ import {
   hasFailed,
   incompleteFields,
   interruptMessage,
+  isPrompt,
   newAnswer,
   replaceFields,
 } from '../threads/message'
@@ -277,7 +278,7 @@ const openChannel = async (thread: Thread, kind?: AiMode, old?: ChatMessage): Pr
 
 /** Saves a complete answer, then hands it to `answerFollowUps`. */
 const saveAnswer = async (thread: Thread, answered: CompleteAnswer) => {
-  const prompt = thread.messages.findLast(one => one.role === 'user')?.content
+  const prompt = thread.messages.findLast(isPrompt)?.content
   const { picture, content } = answered.message
   autoTagThread(thread, prompt ?? '', picture ? '' : content, answered.request.mode)
   await saveThread(thread)

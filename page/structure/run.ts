@@ -3,7 +3,7 @@ import type { CompleteAnswer } from '../chat/turn'
 import { askConfirmation } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
-import type { ChatMessage } from '../threads/message'
+import { type ChatMessage, isPrompt } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import { editPlan, saveEdits } from './edit'
 import { estruturaParaTexto, planOf, RUN_PREFIX } from './plan'
@@ -44,7 +44,7 @@ export const executarRamoEstrutura = (thread: Thread, message: ChatMessage, at: 
 /** Notes on a plan what was run, once the answer is complete. */
 export const noteRun = ({ request: { thread }, message }: CompleteAnswer) => {
   const earlier = thread!.messages.slice(0, thread!.messages.indexOf(message))
-  const runs = earlier.findLast(({ role }) => role === 'user')?.runs
+  const runs = earlier.findLast(isPrompt)?.runs
   const planned = runs && earlier.find(({ mid }) => mid === runs.mid)
   if (!planned?.estrutura) return
   editPlan(thread!, planned, () => ({ executado: runs!.executado }))

@@ -98,6 +98,9 @@ export const newMessage = (fields: Omit<ChatMessage, 'mid'>) =>
 export const newAnswer = (fields: Partial<ChatMessage> = {}) =>
   newMessage({ role: 'ai', content: '', ts: now(), ...fields })
 
+/** Whether a message is somebody's prompt. A file that was read for the model has the role "user" too. */
+export const isPrompt = ({ role, isWorkspaceContext }: ChatMessage) => role === 'user' && !isWorkspaceContext
+
 /** The fields of a message that is made of plain texts and of phrases of the program, which get translated. */
 export const translatableContent = (...parts: (string | Translatable)[]) => {
   const ownWords: ProgramPhrase[] = []

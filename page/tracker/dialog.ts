@@ -6,7 +6,7 @@ import { t } from '../kernel/language'
 import { longText } from '../kernel/long-text'
 import { html, redraw } from '../kernel/markup'
 import { ownState } from '../kernel/state'
-import type { ChatMessage } from '../threads/message'
+import { type ChatMessage, isPrompt } from '../threads/message'
 import { parseLocaleDateMs, type Thread } from '../threads/thread'
 import { type Step, trackerKindMeta, trackerParseSteps } from './steps'
 
@@ -59,7 +59,7 @@ export const openTrackerView = (message: ChatMessage, thread: Thread) => {
   if (!reasoning) return void showAlert(t('Sem raciocínio registrado para esta resposta.'))
   const steps = trackerParseSteps(reasoning)
   const { messages } = thread
-  const question = messages.slice(0, messages.indexOf(message)).findLast(({ role }) => role === 'user')
+  const question = messages.slice(0, messages.indexOf(message)).findLast(isPrompt)
   openDialog({
     title: t('Tracker — caminho do raciocínio'),
     look: 'wide tracker',

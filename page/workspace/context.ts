@@ -1,4 +1,5 @@
 import { services } from '../kernel/services'
+import { isPrompt } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import { listingOf } from './folder'
 import { fullPath, isInside, nameOf, normalizedPath } from './paths'
@@ -31,7 +32,7 @@ export const getChatFolderContext = (thread: Thread) => {
 
 /** The paths that go with the latest prompt. */
 const namedPaths = ({ messages }: Thread) => {
-  const prompt = messages.findLast(({ role, isWorkspaceContext }) => role === 'user' && !isWorkspaceContext)
+  const prompt = messages.findLast(isPrompt)
   return ((prompt?.pathRefs ?? []) as PathRef[]).map(({ path }) => path)
 }
 

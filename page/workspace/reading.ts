@@ -2,7 +2,7 @@ import { beginning } from '../../common/text'
 import { CHAT_HIST_ORCAMENTO } from '../chat/history'
 import type { Turn } from '../chat/turn'
 import { fmtNumber, t } from '../kernel/language'
-import { type ChatMessage, newMessage } from '../threads/message'
+import { type ChatMessage, isPrompt, newMessage } from '../threads/message'
 import { putMessage } from '../threads/put-message'
 import type { Thread } from '../threads/thread'
 import { mayRead } from './context'
@@ -41,8 +41,7 @@ const createWorkspaceReadContextMessage = (path: string, content: string, knownT
   })
 
 /** The person's latest prompt, and all messages since. */
-const messagesSincePrompt = ({ messages }: Thread) =>
-  messages.slice(messages.findLastIndex(({ role, isWorkspaceContext }) => role === 'user' && !isWorkspaceContext))
+const messagesSincePrompt = ({ messages }: Thread) => messages.slice(messages.findLastIndex(isPrompt))
 
 /**
  * Adds the file that a reply asks for to the thread. Resolves to whether the model has something new to read, and so goes on. If

@@ -5,7 +5,7 @@ import { t } from '../../kernel/language'
 import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
 import { changeTimeOf } from '../../threads/changes'
-import { type ChatMessage, failureOf, replaceFields } from '../../threads/message'
+import { type ChatMessage, failureOf, isPrompt, replaceFields } from '../../threads/message'
 import { updateIndexes } from '../../threads/message-indexes'
 import { saveThread } from '../../threads/store'
 import type { Thread } from '../../threads/thread'
@@ -42,11 +42,11 @@ const byArrival = (one: MessagePosition, other: MessagePosition) =>
 const sortMessages = (thread: Thread) => {
   const { messages } = thread
   let last: MessagePosition = { key: '', ts: 0 }
-  const positions = messages.map(({ mid, role, isWorkspaceContext }) => {
-    const position = roomPositions.get(mid)
+  const positions = messages.map(message => {
+    const position = roomPositions.get(message.mid)
     if (position) last = positionOf(position)
     // "~" sorts after every character that a key can have.
-    else if (role === 'user' && !isWorkspaceContext) last = { ...last, key: `${last.key.split(' ')[0]} ~` }
+    else if (isPrompt(message)) last = { ...last, key: `${last.key.split(' ')[0]} ~` }
     return last
   })
   const oldIndexes = [...messages.keys()].sort((one, other) => byArrival(positions[one], positions[other]))

@@ -1,7 +1,7 @@
 import { now } from '../../kernel/clock'
 import { state } from '../../kernel/state'
 import { planOf, setPlan } from '../../structure/plan'
-import type { ChatMessage } from '../../threads/message'
+import { type ChatMessage, isPrompt } from '../../threads/message'
 import type { Thread } from '../../threads/thread'
 import { followMessages, roomPositions, sortAndSave } from './incoming'
 import { isMessageInRoom, messagesInRoom } from './message-rooms'
@@ -16,9 +16,7 @@ const MESSAGES_PER_WRITE = 100
 /** The `mid` of the prompt that an answer belongs to, if the room has that prompt. */
 const promptIdOf = ({ messages }: Thread, answer: ChatMessage) => {
   const answerIndex = messages.findIndex(({ mid }) => mid === answer.mid)
-  const prompt = messages.findLast(
-    ({ role, isWorkspaceContext }, at) => at < answerIndex && role === 'user' && !isWorkspaceContext,
-  )
+  const prompt = messages.findLast((one, at) => at < answerIndex && isPrompt(one))
   return prompt && roomPositions.has(prompt.mid) ? prompt.mid : undefined
 }
 

@@ -3,7 +3,7 @@ import { conversationOf } from '../../chat/transcript'
 import { openQuestion } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
-import type { ChatMessage } from '../../threads/message'
+import { type ChatMessage, isPrompt } from '../../threads/message'
 import type { Thread } from '../../threads/thread'
 import { coopTagOutgoing, isMessageInRoom, isPrivate, setPromptRoom, versionInRoom } from './message-rooms'
 import { canBeShared, readableText } from './room-message'
@@ -69,7 +69,7 @@ export const shareWithRoom = (thread: Thread, room: string, sharesAll: boolean) 
     thread.coopResumo ??= { ...summary }
   }
   // If the last prompt is in the room, an answer that is being written goes there too.
-  const prompt = thread.messages.findLast(({ role }) => role === 'user')
+  const prompt = thread.messages.findLast(isPrompt)
   if (prompt && isMessageInRoom(room, prompt)) setPromptRoom(thread, room)
   return newlyShared
 }

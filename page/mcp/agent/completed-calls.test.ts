@@ -15,6 +15,7 @@ const card = (tool: string, fields = {}) =>
 const broken = { role: 'ai', content: 'Falha de conexão.', failure: 'Falha de conexão.' } as ChatMessage
 const whole = { role: 'ai', content: 'Marquei.' } as ChatMessage
 const prompt = { role: 'user', content: 'Marque' } as ChatMessage
+const file = { role: 'user', isWorkspaceContext: true, content: 'Arquivo lido' } as ChatMessage
 const other = { role: 'user', content: 'E aí?' } as ChatMessage
 
 test.each<[string, ChatMessage[], string[]]>([
@@ -22,6 +23,11 @@ test.each<[string, ChatMessage[], string[]]>([
   ['another prompt follows an answer that broke off', [other, card('marcar'), broken, prompt], ['marcar']],
   ['the answer before was whole', [other, card('ler'), whole, prompt, card('marcar'), broken], ['marcar']],
   ['a later prompt has calls of its own', [prompt, card('marcar'), whole, other, card('ler')], ['marcar']],
+  [
+    'the model has read a file meanwhile',
+    [prompt, card('marcar'), whole, file, card('ler'), broken],
+    ['marcar', 'ler'],
+  ],
   [
     'only what ran counts',
     [

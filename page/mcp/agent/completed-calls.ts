@@ -1,6 +1,6 @@
 import { END_OF_DATA } from '../../../common/chat'
 import { beginning } from '../../../common/text'
-import { type ChatMessage, hasFailed } from '../../threads/message'
+import { type ChatMessage, hasFailed, isPrompt } from '../../threads/message'
 import type { McpToolCard } from './calls'
 
 /** The most characters of earlier results that a model gets again. */
@@ -16,7 +16,7 @@ const hasRun = ({ role, status, inactive }: ChatMessage) =>
 export const completedCallsText = (messages: ChatMessage[], prompt: ChatMessage) => {
   const promptIndex = messages.indexOf(prompt)
   const lastAnswer = messages.findLastIndex((one, index) => index < promptIndex && one.role === 'ai' && !hasFailed(one))
-  const nextPrompt = messages.findIndex((one, index) => index > promptIndex && one.role === 'user')
+  const nextPrompt = messages.findIndex((one, index) => index > promptIndex && isPrompt(one))
   const cards = messages.slice(lastAnswer + 1, nextPrompt < 0 ? undefined : nextPrompt).filter(hasRun) as McpToolCard[]
   if (!cards.length) return
   const charsPerCall = Math.floor(MAX_RESULT_CHARS / cards.length)

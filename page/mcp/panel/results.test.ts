@@ -38,6 +38,14 @@ test('a result goes once with the next prompt of its thread, before the text, an
   expect(say(one, 'E então?').map(({ content }) => content)).toEqual(['O que diz?', 'E então?'])
 })
 
+test('a result stays with its prompt when the model reads a file before it answers', () => {
+  const thread = wholeThread({ id: 1 })
+  attachResult(thread, 'notas', 'ler', 'as notas')
+  say(thread, 'O que diz?')
+  thread.messages.push(newMessage({ role: 'user', isWorkspaceContext: true, content: 'Arquivo lido' }))
+  expect(construirApiMessagesChat(thread).map(({ content }) => content.includes('as notas'))).toEqual([true, false])
+})
+
 test('a request for a picture leaves the result for the next text prompt', () => {
   const thread = wholeThread({ id: 1, mode: 'imagem' })
   attachResult(thread, 'notas', 'ler', 'as notas')
