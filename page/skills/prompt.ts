@@ -3,6 +3,8 @@ import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { coopToast } from '../kernel/toast'
+import { type ChatMessage, isPrompt } from '../threads/message'
+import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { skillsAtivasPara } from './store'
 
@@ -44,26 +46,37 @@ const switchedOffNotice = ({ skillsUsadasNomes }: Thread) =>
   `SKILLS DESATIVADAS: esta conversa usou skills antes (${skillsUsadasNomes?.join(', ') || 'skills'}), e a pessoa as desligou.
 Não siga mais as instruções delas, nem a persona, o estilo ou o formato que pediam: respostas anteriores os seguiram, mas a partir de agora volte ao comportamento padrão do Velmora.`
 
+/** The names of the skills that went with a prompt. */
+const sentSkills = new WeakMap<ChatMessage, string[]>()
+
 /**
- * The part of a request that tells the model about the person's skills; undefined if there is nothing to say. The thread notes
- * which skills were used, so that later answers build on the first one, and the model learns when skills are switched off.
+ * Notes on a thread which skills the answer to its last prompt follows, so that later answers build on it, and the model learns
+ * when they are switched off. To be called once the answer is complete: after a failure, there is nothing to build on.
  */
+export const noteSkills = (thread: Thread) => {
+  const names = sentSkills.get(thread.messages.findLast(isPrompt)!)
+  if (!names?.length) return
+  thread.skillsJaUsadas = true
+  thread.skillsUsadasNomes = names
+  void saveThread(thread)
+}
+
+/** The part of a request that tells the model about the person's skills; undefined if there is nothing to say. */
 export const skillsTextoParaPrompt = (contexto: Context, thread?: Thread | null): string | undefined => {
+  const names = skillsAtivasNomes(contexto, thread)
+  const prompt = thread?.messages.findLast(isPrompt)
+  const isRepeated = !!prompt && sentSkills.has(prompt)
+  if (prompt) sentSkills.set(prompt, names)
   if (!followsSkills(thread)) return undefined
-  const names = skillsAtivasNomes(contexto)
   if (!names.length) return thread?.skillsJaUsadas ? switchedOffNotice(thread) : undefined
-  // If the thread has no answer yet, its earlier requests have failed, and there is nothing to build on.
+  // If the earlier answers are hidden, there is nothing to build on.
   const wasAnswered = !!thread && conversationOf(thread).some(({ role, greeting }) => role === 'ai' && !greeting)
   const used = (wasAnswered && thread.skillsJaUsadas && thread.skillsUsadasNomes) || []
   const followedBefore = names.filter(name => used.includes(name))
   const isFirst = !followedBefore.length
-  if (thread) {
-    thread.skillsJaUsadas = true
-    thread.skillsUsadasNomes = names
-    if (isFirst) {
-      const text = t('Skills: este envio faz a análise inicial — os próximos evoluem a partir dela, sem repetir tudo.')
-      setTimeout(coopToast, 600, text)
-    }
+  if (thread && isFirst && !isRepeated) {
+    const text = t('Skills: este envio faz a análise inicial — os próximos evoluem a partir dela, sem repetir tudo.')
+    setTimeout(coopToast, 600, text)
   }
   return [
     'SKILLS ATIVAS — instruções permanentes da pessoa que pediu. Aplique-as além das demais regras:',

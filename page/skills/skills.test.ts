@@ -5,7 +5,7 @@ import { newMessage } from '../threads/message'
 import { type Thread, wholeThread } from '../threads/thread'
 import { SKILLS_BUILTIN, type Skill } from './catalogue'
 import { skillsIn } from './file'
-import { skillsDiretivaParaAnalise, skillsTextoParaPrompt } from './prompt'
+import { noteSkills, skillsDiretivaParaAnalise, skillsTextoParaPrompt } from './prompt'
 import { skillsNormalizar, skillsTodas } from './store'
 
 const skill = (nome: string, fields: Partial<Skill> = {}) =>
@@ -47,21 +47,24 @@ test('answers that others read too don’t follow the person’s skills', () => 
 test('later requests build on the first answer with skills, and say when skills were switched off', () => {
   state._skillsPrefs = { builtin_juridico: true }
   state._skillsExtras = { builtin_juridico: 'com viés em leis do Canadá' }
-  const thread: Thread = threadWith('user')
+  // The prompt's first answer fails, so that the skills are new to the next one, too.
+  const thread: Thread = threadWith('user', 'ai', 'user')
   const first = skillsTextoParaPrompt('analise', thread)
   expect(first).toContain('## Skill: Revisão jurídica\nObserve')
   expect(first).toContain('ACRÉSCIMO DA PESSOA (vale junto com esta skill): com viés em leis do Canadá')
   expect(skillsTextoParaPrompt('analise', thread)).toBe(first)
-  thread.messages.push(newMessage({ role: 'ai', content: 'Análise' }))
+  noteSkills(thread)
   expect(skillsTextoParaPrompt('analise', thread)).toContain('EVOLUÇÃO')
   expect(skillsDiretivaParaAnalise('analise')).not.toContain('EVOLUÇÃO')
 
   state._skillsPrefs = { builtin_juridico: true, builtin_decisao: true }
   const joined = SKILLS_BUILTIN.find(({ id }) => id === 'builtin_decisao')!.nome
   expect(skillsTextoParaPrompt('analise', thread)).toContain(`ENTRARAM AGORA: ${joined}.`)
+  noteSkills(thread)
   expect(skillsTextoParaPrompt('analise', thread)).not.toContain('ENTRARAM AGORA')
   state._skillsPrefs = { builtin_juridico: true }
   skillsTextoParaPrompt('analise', thread)
+  noteSkills(thread)
 
   state._skillsPrefs = {}
   expect(skillsTextoParaPrompt('analise', thread)).toMatch(/^SKILLS DESATIVADAS.*\(Revisão jurídica\)/)
