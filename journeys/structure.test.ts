@@ -124,7 +124,11 @@ test('a plan appears in the thread that asked, can be stopped, and counts as don
   stopped('')
   await conversation(page).getByText('Resposta interrompida antes de começar.').waitFor()
 
-  await page.getByRole('button', { name: 'Tentar novamente' }).click()
+  const retry = page.getByRole('button', { name: 'Tentar novamente' })
+  await retry.click()
+  for (const text of ['Não sei.', 'Ainda não.']) (await nextPlan())(text)
+  await conversation(page).getByText('não conseguiu montar o plano').waitFor()
+  await retry.click()
   ;(await nextPlan())('Claro! Aqui vai o plano.')
   // The model is asked to correct its answer, while the person opens another thread.
   const correctPlan = await nextPlan()
@@ -149,7 +153,6 @@ test('a plan appears in the thread that asked, can be stopped, and counts as don
 
   api.answer = asked => asked.refuse(500, { error: { message: 'Sem fôlego' } })
   await card(page).getByRole('button', { name: 'Executar análise completa' }).click()
-  const retry = page.getByRole('button', { name: 'Tentar novamente' })
   await retry.waitFor()
   expect(await card(page).getByText('executado').count()).toBe(0)
   api.answer = says('Feito.')

@@ -95,6 +95,8 @@ const makePlan = (thread: Thread, message: ChatMessage) =>
     thread,
     async turn => {
       const old = planOf(message).ramos.length ? { ...message } : undefined
+      // After a failure, the content is its reason.
+      if (!old) message.content = ''
       delete message.failure
       delete message.failureWords
       startedAt = Date.now()
