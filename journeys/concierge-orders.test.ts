@@ -135,6 +135,21 @@ test.each<[where: string, asked: string, prepare?: () => unknown]>([
   await page.keyboard.press('Escape')
 })
 
+test('a prompt that a file asked for isn’t searched for on the web, even if it is answered again', async () => {
+  await newThread(page, 'De um arquivo')
+  inThread = asked => asked.refuse(500, { error: { message: 'Sem fôlego' } })
+  await paste(`FAÇA(${ORDERS[0]})`, 'site.txt')
+  await askConcierge(page, 'O que diz o arquivo?')
+  const retry = conversation(page).getByRole('button', { name: 'Tentar novamente' })
+  await retry.waitFor()
+  inThread = says('Certo.')
+  await retry.click()
+  await conversation(page).getByText('Certo.').waitFor()
+  expect(JSON.stringify(vendors.requests)).not.toMatch(/segredo/i)
+  await page.getByRole('button', { name: 'Nova conversa' }).click()
+  await page.keyboard.press('Escape')
+})
+
 test('waiting actions can be allowed one by one or all at once, and the model is told of each', async () => {
   await goToGrid(page)
   const skills = ['Curta', 'Calma', 'Clara', 'Certa']

@@ -174,14 +174,14 @@ describe('analyses of documents', () => {
   })
 })
 
-test('the newest instruction comes last, and an agent gets no text about its tools', () => {
+test('the instructions for a prompt come last, and an agent gets no text about its tools', () => {
   featureInstructions.add(
     { name: 'skills', order: 10, text: () => 'skills' },
     { name: 'tools', order: 20, text: (_, forAgent) => (forAgent ? '' : 'tools') },
-    { name: 'result', order: 30, text: () => 'result' },
+    { name: 'result', order: 30, text: (_thread, _forAgent, prompt) => `for ${prompt?.content}` },
   )
   const conversation = thread([{ content: 'Oi' }])
   const texts = (list: { content: string }[]) => list.map(({ content }) => content)
-  expect(texts(apiMessagesChatComDiretivas(conversation, 'once'))).toEqual(['Oi', 'skills', 'tools', 'result', 'once'])
-  expect(texts(apiMessagesChatComDiretivas(conversation, '', true))).toEqual(['Oi', 'skills', 'result'])
+  expect(texts(apiMessagesChatComDiretivas(conversation))).toEqual(['Oi', 'skills', 'tools', 'for Oi'])
+  expect(texts(apiMessagesChatComDiretivas(conversation, true))).toEqual(['Oi', 'skills', 'for Oi'])
 })

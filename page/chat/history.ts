@@ -170,18 +170,24 @@ export const construirApiMessagesChat = (thread: Thread, all = thread.messages, 
   return fitToBudget(thread, history, CHAT_HIST_ORCAMENTO)
 }
 
-/** Instructions that features add to a conversation. An agent has its tools directly, and needs no text about them. */
-export const featureInstructions = newTable<Row & { text(thread: Thread, forAgent: boolean): string | undefined }>()
+/**
+ * Instructions that features add to a conversation, the last ones for the `prompt` that is answered. Its message has to tell
+ * which, since a failed prompt is answered again, perhaps after a reload. An agent has its tools directly, and needs no text
+ * about them.
+ */
+export const featureInstructions = newTable<
+  Row & { text(thread: Thread, forAgent: boolean, prompt?: ChatMessage): string | undefined }
+>()
 
-/** The conversation, followed by the instructions for this request alone. The newest one, `directive`, comes last. */
+/** The conversation, followed by the instructions for this request alone. */
 export const apiMessagesChatComDiretivas = (
   thread: Thread,
-  directive = '',
   forAgent = false,
   messages = thread.messages,
 ): ApiMessage[] => [
   ...construirApiMessagesChat(thread, messages, !forAgent),
-  ...[...featureInstructions.rows.map(feature => feature.text(thread, forAgent)), directive]
+  ...featureInstructions.rows
+    .map(feature => feature.text(thread, forAgent, messages.findLast(isPrompt)))
     .filter(text => !!text)
     .map(content => ({ role: 'system' as const, content: content! })),
 ]

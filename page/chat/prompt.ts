@@ -19,8 +19,6 @@ export interface Prompt {
   isTyped?: boolean
   /** The caller wants an answer in words, so no plan is begun. */
   isWithoutPlan?: boolean
-  /** No web search: the prompt must not reach anybody but the model. */
-  isUnsearched?: boolean
   /** The name of the entry of `promptRoutes` that has to handle the prompt, if the caller wants a certain one. */
   route?: string
 }

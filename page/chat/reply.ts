@@ -5,7 +5,7 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
 import { changeTimeOf } from '../threads/changes'
-import { type ChatMessage, hasFailed, incompleteFields, newAnswer, replaceFields } from '../threads/message'
+import { type ChatMessage, hasFailed, incompleteFields, isPrompt, newAnswer, replaceFields } from '../threads/message'
 import { activeThread, addLog, type Thread } from '../threads/thread'
 import { callLocalLLM, callLocalLLMStream, runSideJob } from './client'
 import { cutFailure, lastingFailure, type RequestError, readableError } from './errors'
@@ -140,11 +140,16 @@ const fulfilRequests = async (turn: Turn, message: ChatMessage) => {
   return false
 }
 
-/** Answers the last prompt of a thread, whichever one is open. `directive` is an instruction for this reply only. */
-export const requestAIResponse = ({ thread, isUnsearched }: Prompt, directive?: string) =>
+/** Keeps a prompt that must reach nobody but the model from the web search, each time that it is answered. */
+const limitSearch = ({ request }: Turn, before: ChatMessage[]) => {
+  if (before.findLast(isPrompt)?.isUnsearched) request.search = false
+}
+
+/** Answers the last prompt of a thread, whichever one is open. */
+export const requestAIResponse = ({ thread }: Prompt) =>
   takeTurn(thread, async turn => {
     const { model, provider } = turn.request
-    if (isUnsearched) turn.request.search = false
+    limitSearch(turn, thread.messages)
     for (;;) {
       const message = newAnswer()
       if (!model) {
@@ -152,7 +157,7 @@ export const requestAIResponse = ({ thread, isUnsearched }: Prompt, directive?: 
         return null
       }
       const before = [...thread.messages]
-      const history = (forAgent: boolean) => apiMessagesChatComDiretivas(thread, directive, forAgent, before)
+      const history = (forAgent: boolean) => apiMessagesChatComDiretivas(thread, forAgent, before)
       if (!(await writeReply(turn, history, message))) return null
       addLog(thread, 'comment', 'Resposta recebida')
       if (!(await fulfilRequests(turn, message))) return message
@@ -161,15 +166,16 @@ export const requestAIResponse = ({ thread, isUnsearched }: Prompt, directive?: 
 
 /**
  * Replaces a reply by a new answer. If that breaks off early, the old one comes back. A failed reply is requested with the same
- * `featureInstructions` as the first time, but without the `directive` that it may have had.
+ * `featureInstructions` as the first time.
  */
 export const requestNewResponse = async (message: ChatMessage, thread: Thread) => {
   const isRetry = hasFailed(message)
   const answer = async (turn: Turn) => {
     const before = thread.messages.slice(0, thread.messages.indexOf(message))
+    limitSearch(turn, before)
     const history = (forAgent: boolean) =>
       isRetry
-        ? apiMessagesChatComDiretivas(thread, '', forAgent, before)
+        ? apiMessagesChatComDiretivas(thread, forAgent, before)
         : construirApiMessagesChat(thread, before, !forAgent)
     if (!construirApiMessagesChat(thread, before).some(one => one.role === 'user')) return null
     const old = isRetry ? undefined : { ...message }

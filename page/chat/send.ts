@@ -144,7 +144,8 @@ export const sendPrompt = async (
   files: string[] = [],
   isUnsearched = false,
 ): Promise<Outcome> => {
-  const prompt: Prompt = { ...promptFor(thread, text.trim()), isWithoutPlan: true, isUnsearched }
+  const prompt: Prompt = { ...promptFor(thread, text.trim()), isWithoutPlan: true }
+  if (isUnsearched) prompt.message.isUnsearched = true
   if (files.length) await services.documents?.attach(prompt, files)
   return submit(prompt)
 }

@@ -20,6 +20,7 @@ import {
   interruptMessage,
   isPrompt,
   newAnswer,
+  newMessage,
   replaceFields,
 } from '../threads/message'
 import { continueThread } from '../threads/open'
@@ -225,12 +226,13 @@ export const announceOutcome = (thread: Thread, { reply, reason }: Outcome) => {
 }
 
 /**
- * While `work` runs, stores an empty answer below the prompt. If the page closes meanwhile, the thread then shows that the
- * answer never began, and offers to ask again.
+ * While `work` runs, stores a copy of the empty answer below the prompt. If the page closes meanwhile, the thread then shows that
+ * the answer never began, and offers to ask again, for the same kind of answer.
  */
-const withPlaceholderAnswer = async (thread: Thread, work: () => Promise<unknown>) => {
-  if (thread.messages.at(-1)?.role !== 'user') return work()
-  const message = newAnswer()
+const withPlaceholderAnswer = async (thread: Thread, work: () => Promise<unknown>, answer = newAnswer()) => {
+  if (thread.messages.includes(answer) || thread.messages.at(-1)?.role !== 'user') return work()
+  const { mid, ...fields } = answer
+  const message = newMessage(fields)
   services.coop?.coopTagOutgoing(thread, message)
   thread.messages.push(message)
   beginWriting(message, () => interruptedForm(message))
@@ -271,7 +273,7 @@ const openChannel = async (thread: Thread, kind?: AiMode, old?: ChatMessage): Pr
     }
     if (lacksModel()) await waitIfClosing()
   }
-  if (lacksModel()) await withPlaceholderAnswer(thread, findModel)
+  if (lacksModel()) await withPlaceholderAnswer(thread, findModel, old)
   const closed = await enforceThreadChannel(thread)
   return closed ?? (state.threads.includes(thread) ? request : stoppedText())
 }
@@ -290,7 +292,7 @@ const saveAnswer = async (thread: Thread, answered: CompleteAnswer) => {
  * Answers in a thread. A window answers one thread at a time, whatever is on the screen meanwhile: this takes the turn, checks
  * that the thread's channel is open, runs `work`, saves the answer and gives the turn back. If the turn is taken or the
  * channel closed, nothing runs, and the outcome says why. `kind` names the AI for work that has one of its own, and `old` is
- * the message that gets a new answer.
+ * the message that gets a new answer, or the first one if it isn't in the thread yet.
  */
 export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode, old?: ChatMessage): Promise<Outcome> => {
   if (state.answering) {

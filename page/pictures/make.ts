@@ -39,7 +39,7 @@ export const requestImageGeneration = (prompt: Prompt) => {
   }
   const picture = pictureRequestFor(thread, text)
   const message = newAnswer({ picture })
-  return takeTurn(thread, turn => make(turn, message))
+  return takeTurn(thread, turn => make(turn, message), undefined, message)
 }
 
 /** Replaces a picture by a new one, or continues with one that took too long. */

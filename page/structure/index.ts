@@ -1,5 +1,6 @@
 import { aiMenuParts } from '../chat/ai-chip'
 import { messageKinds } from '../chat/bubble'
+import { featureInstructions } from '../chat/history'
 import { promptTools } from '../chat/prompt-box'
 import { requestAIResponse } from '../chat/reply'
 import { promptRoutes } from '../chat/send'
@@ -37,7 +38,7 @@ promptRoutes.add(
     name: 'template',
     order: 30,
     takes: ({ text }) => parseEstruturaCommand(text)?.cmd === 'template',
-    run: prompt => requestAIResponse(prompt, TEMPLATE_DIRECTIVE),
+    run: prompt => requestAIResponse(prompt),
   },
   {
     name: 'plan',
@@ -47,6 +48,13 @@ promptRoutes.add(
     run: requestEstruturaResponse,
   },
 )
+
+featureInstructions.add({
+  name: 'template',
+  order: 90,
+  text: (_thread, _forAgent, prompt) =>
+    parseEstruturaCommand(prompt?.content ?? '')?.cmd === 'template' ? TEMPLATE_DIRECTIVE : undefined,
+})
 
 messageKinds.add(
   {

@@ -90,8 +90,9 @@ const planFor = async (turn: Turn, message: ChatMessage) => {
 }
 
 /** Gives a message a new plan. If that fails, its old plan stays. */
-const makePlan = (thread: Thread, message: ChatMessage) =>
-  takeTurn(
+const makePlan = (thread: Thread, message: ChatMessage) => {
+  startedAt = Date.now()
+  return takeTurn(
     thread,
     async turn => {
       const old = planOf(message).ramos.length ? { ...message } : undefined
@@ -99,7 +100,6 @@ const makePlan = (thread: Thread, message: ChatMessage) =>
       if (!old) message.content = ''
       delete message.failure
       delete message.failureWords
-      startedAt = Date.now()
       const timer = setInterval(redraw, PHASE_MS)
       const isMade = await turn.write(message, () => planFor(turn, message), old).finally(() => clearInterval(timer))
       if (isMade) {
@@ -112,6 +112,7 @@ const makePlan = (thread: Thread, message: ChatMessage) =>
     'estrutura',
     message,
   )
+}
 
 /** Answers a prompt with a plan. */
 export const requestEstruturaResponse = ({ thread, text }: Prompt) => {

@@ -67,6 +67,8 @@ export interface ChatMessage {
   isAnalysis?: boolean
   /** Says that nothing was sent, since the thread is private and the person's own model server didn't answer. */
   isCofreBlock?: boolean
+  /** Set on a prompt that must reach nobody but the model: the web isn't searched for its answers. */
+  isUnsearched?: boolean
   /** A file that was read for the model: always sent, never shown. */
   isWorkspaceContext?: boolean
   /** Address of the picture that was generated for this message. It works for 24 hours. */

@@ -1,6 +1,6 @@
 import { messageKinds } from '../../chat/bubble'
 import { threadActions } from '../../chat/header'
-import { promptData } from '../../chat/history'
+import { featureInstructions, promptData } from '../../chat/history'
 import { promptTools } from '../../chat/prompt-box'
 import { requestAIResponse } from '../../chat/reply'
 import { promptRoutes } from '../../chat/send'
@@ -31,7 +31,14 @@ promptRoutes.add({
   // Before the route that makes pictures without tools.
   order: 15,
   takes: ({ thread }) => thread.mode === 'imagem' && !!thread.mcpAgentOn && mcpAgentDisponivel(),
-  run: prompt => requestAIResponse(prompt, IMAGEM_AGENT_DIRECTIVE),
+  run: prompt => requestAIResponse(prompt),
+})
+featureInstructions.add({
+  name: 'picture-agent',
+  order: 90,
+  // A plan is answered in words, whatever the thread's mode.
+  text: ({ mode }, forAgent, prompt) =>
+    forAgent && mode === 'imagem' && !prompt?.runs ? IMAGEM_AGENT_DIRECTIVE : undefined,
 })
 
 const card = { alone: true, brief: ({ servidor, tool }: ChatMessage) => `MCP ${servidor} · ${tool}` }
