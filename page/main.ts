@@ -60,7 +60,6 @@ const start = async () => {
   try {
     if (!wasSignedIn) await Promise.race([ready, new Promise(done => setTimeout(done, 100))])
   } finally {
-    document.getElementById('late')?.remove()
     setRootView(page)
   }
   // Loads the rest of the program while the person types: the sign-in doesn't need it.

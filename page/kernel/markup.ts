@@ -43,6 +43,8 @@ const after: (() => void)[] = []
 
 /** Sets the view that `redraw` draws. */
 export const setRootView = (view: () => unknown) => {
+  // The message of public/early.js that the program is late.
+  document.getElementById('late')?.remove()
   // Elements behind this comment node, such as a toast, aren't the view's: they survive when a change of language recreates it.
   root = { end: document.body.appendChild(new Comment()), view }
   redrawNow()

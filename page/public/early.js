@@ -26,7 +26,7 @@ try {
   const isMissing = () =>
     document.querySelector('script[type=module]') && !document.body?.querySelector(':scope > :not(#late)')
 
-  /** Says that the program is late. main.ts removes the message if it loads after all. */
+  /** Says that the program is late. `setRootView` removes the message if it loads after all. */
   const showMessage = () => {
     if (!document.body || document.getElementById('late')) return
     const [text, reload] = wordsInSavedLanguage() ?? WORDS[navigator.language.slice(0, 2)] ?? WORDS.pt
