@@ -39,14 +39,21 @@ const listenToButtons = () => {
 export const getWindow = ({ send }: Browser, { targetId }: Page) =>
   send<{ windowId: number; bounds: Bounds }>('Browser.getWindowForTarget', { targetId })
 
-/** Places a dialog of this height over the middle of the main window, but with its lower edge no lower than `maxBottom`. */
-const centre = async (browser: Browser, page: Page, dialogHeight = HEIGHT, maxBottom = Number.POSITIVE_INFINITY) => {
+/** Runs in the main window. Returns the area of its screen. Other screens may be on any side of it. */
+const measureScreen = () => {
+  const { availLeft, availTop, availHeight } = screen as Screen & { availLeft: number; availTop: number }
+  return { minLeft: availLeft, minTop: availTop, maxBottom: availTop + availHeight }
+}
+
+/** Places a dialog of this height over the middle of the main window, but within its screen. */
+const centre = async (browser: Browser, page: Page, dialogHeight = HEIGHT) => {
   const { left, top, width, height } = (await getWindow(browser, browser.main)).bounds
+  const { minLeft, minTop, maxBottom } = await runInPage(browser.main, measureScreen)
   const [x, y] = [
-    left + (width - WIDTH) / 2,
-    Math.min(top + (height - dialogHeight) / 2, maxBottom - dialogHeight),
+    Math.max(left + (width - WIDTH) / 2, minLeft),
+    Math.max(Math.min(top + (height - dialogHeight) / 2, maxBottom - dialogHeight), minTop),
   ].map(Math.round)
-  const bounds = { left: Math.max(x, 0), top: Math.max(y, 0), width: WIDTH, height: dialogHeight }
+  const bounds = { left: x, top: y, width: WIDTH, height: dialogHeight }
   await browser.send('Browser.setWindowBounds', { windowId: (await getWindow(browser, page)).windowId, bounds })
 }
 
@@ -66,7 +73,7 @@ const measure = async () => {
 /** Enlarges a dialog until its whole question is in sight, as far as the screen allows. */
 const enlarge = async (browser: Browser, page: Page) => {
   const [hiddenHeight, screenHeight] = await runInPage(page, measure)
-  if (hiddenHeight > 0) await centre(browser, page, Math.min(HEIGHT + hiddenHeight, screenHeight), screenHeight)
+  if (hiddenHeight > 0) await centre(browser, page, Math.min(HEIGHT + hiddenHeight, screenHeight))
 }
 
 /** The language in which the page is shown. */
