@@ -60,7 +60,7 @@ const applyTo = async (path: string) => {
   await page.getByRole('button', { name: 'Salvar', exact: true }).click()
 }
 
-test('a linked folder is shown, read by the model and written to', async () => {
+test('a linked folder is shown, read by the model, also when it is asked again, and written to', async () => {
   await newThread(page, 'Site da padaria')
   // Some systems return folders with a "/" at the end.
   computer.picks(`${project}/`)
@@ -70,10 +70,14 @@ test('a linked folder is shown, read by the model and written to', async () => {
   await conversation(page).getByText('2 arquivos/pastas encontrados').waitFor()
   expect(await page.locator('#chatFolderBar').textContent()).toContain(project)
 
-  scriptAnswers('Vou ver.\n[READ:textos\\início.md]', 'É a padaria da Lúcia:\n\n```md\n# Padaria da Lúcia\n```')
+  api.answer = asked => asked.refuse(500, { error: { message: 'Sem fôlego' } })
   await panel.getByLabel('Selecionar para o prompt: textos').check()
   await panel.getByRole('button', { name: 'Enviar ao prompt' }).click()
   await send(page, 'De quem é este site?')
+  const retry = page.getByRole('button', { name: 'Tentar novamente' })
+  await retry.waitFor()
+  scriptAnswers('Vou ver.\n[READ:textos\\início.md]', 'É a padaria da Lúcia:\n\n```md\n# Padaria da Lúcia\n```')
+  await retry.click()
   await conversation(page).getByText('É a padaria da Lúcia').waitFor()
   await waitForReply(page)
   const sentTexts = latestRequest().body.messages.map(({ content }) => content)

@@ -145,24 +145,27 @@ const limitSearch = ({ request }: Turn, before: ChatMessage[]) => {
   if (before.findLast(isPrompt)?.isUnsearched) request.search = false
 }
 
-/** Answers the last prompt of a thread, whichever one is open. */
-export const requestAIResponse = ({ thread }: Prompt) =>
-  takeTurn(thread, async turn => {
-    const { model, provider } = turn.request
-    limitSearch(turn, thread.messages)
-    for (;;) {
-      const message = newAnswer()
-      if (!model) {
-        await turn.write(message, () => Promise.reject(whyNoModel(provider)))
-        return null
-      }
-      const before = [...thread.messages]
-      const history = (forAgent: boolean) => apiMessagesChatComDiretivas(thread, forAgent, before)
-      if (!(await writeReply(turn, history, message))) return null
-      addLog(thread, 'comment', 'Resposta recebida')
-      if (!(await fulfilRequests(turn, message))) return message
+/** Answers the last prompt of the turn's thread. The model goes on as long as its replies ask for something. */
+const answerLastPrompt = async (turn: Turn) => {
+  const { thread } = turn
+  const { model, provider } = turn.request
+  limitSearch(turn, thread.messages)
+  for (;;) {
+    const message = newAnswer()
+    if (!model) {
+      await turn.write(message, () => Promise.reject(whyNoModel(provider)))
+      return null
     }
-  })
+    const before = [...thread.messages]
+    const history = (forAgent: boolean) => apiMessagesChatComDiretivas(thread, forAgent, before)
+    if (!(await writeReply(turn, history, message))) return null
+    addLog(thread, 'comment', 'Resposta recebida')
+    if (!(await fulfilRequests(turn, message))) return message
+  }
+}
+
+/** Answers the last prompt of a thread, whichever one is open. */
+export const requestAIResponse = ({ thread }: Prompt) => takeTurn(thread, answerLastPrompt)
 
 /**
  * Replaces a reply by a new answer. If that breaks off early, the old one comes back. A failed reply is requested with the same
@@ -187,6 +190,7 @@ export const requestNewResponse = async (message: ChatMessage, thread: Thread) =
     if (message !== thread.messages.at(-1)) redraw(() => scrollToMessage(thread, message))
     if (!(await writeReply(turn, history, message, old))) return null
     addLog(thread, 'comment', 'Nova resposta gerada')
+    if (message === thread.messages.at(-1) && (await fulfilRequests(turn, message))) return answerLastPrompt(turn)
     // `answerFollowUps` have not run for a failed or partial answer, so they run for the new one.
     if (isRetry || old?.failure) return message
     void summarise({ request: turn.request, message })
