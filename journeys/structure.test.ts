@@ -164,15 +164,27 @@ test('after a reload, asking again still asks for a template or a plan', async (
   const page = await (await newDevice()).newPage()
   await signIn(page, service.url, ana)
   const retry = page.getByRole('button', { name: 'Tentar novamente' })
-  await newThread(page, 'Modelo')
-  api.answer = asked => asked.refuse(500, { error: { message: 'Sem fôlego' } })
-  await send(page, '/template convite')
-  await retry.waitFor()
-  await page.reload()
-  api.answer = says('Pronto.')
-  await retry.click()
-  await conversation(page).getByText('Pronto.').waitFor()
-  expect(JSON.stringify(api.requests.findLast(({ body }) => body.stream)!.body)).toContain('PROMPT-TEMPLATE')
+  const failures: [button: string, answer: typeof api.answer][] = [
+    ['Tentar novamente', asked => asked.refuse(500, { error: { message: 'Sem fôlego' } })],
+    [
+      'Nova resposta',
+      asked => {
+        asked.say('Metade')
+        asked.breakOff()
+      },
+    ],
+  ]
+  for (const [button, answer] of failures) {
+    await newThread(page, 'Modelo')
+    api.answer = answer
+    await send(page, '/template convite')
+    await conversation(page).locator('.reply-failure').waitFor()
+    await page.reload()
+    api.answer = says('Pronto.')
+    await conversation(page).getByRole('button', { name: button }).click()
+    await conversation(page).getByText('Pronto.').waitFor()
+    expect(JSON.stringify(api.requests.findLast(({ body }) => body.stream)!.body)).toContain('PROMPT-TEMPLATE')
+  }
 
   // The page closes before the account's models have loaded, so that nothing was asked yet.
   await newThread(page, 'Festa')

@@ -168,11 +168,11 @@ const answerLastPrompt = async (turn: Turn) => {
 export const requestAIResponse = ({ thread }: Prompt) => takeTurn(thread, answerLastPrompt)
 
 /**
- * Replaces a reply by a new answer. If that breaks off early, the old one comes back. A failed reply is requested with the same
- * `featureInstructions` as the first time.
+ * Replaces a reply by a new answer. If that breaks off early, the old one comes back. A failed or partial reply is requested with
+ * the same `featureInstructions` as the first time.
  */
 export const requestNewResponse = async (message: ChatMessage, thread: Thread) => {
-  const isRetry = hasFailed(message)
+  const isRetry = !!message.failure
   const answer = async (turn: Turn) => {
     const before = thread.messages.slice(0, thread.messages.indexOf(message))
     limitSearch(turn, before)
@@ -181,7 +181,7 @@ export const requestNewResponse = async (message: ChatMessage, thread: Thread) =
         ? apiMessagesChatComDiretivas(thread, forAgent, before)
         : construirApiMessagesChat(thread, before, !forAgent)
     if (!construirApiMessagesChat(thread, before).some(one => one.role === 'user')) return null
-    const old = isRetry ? undefined : { ...message }
+    const old = hasFailed(message) ? undefined : { ...message }
     const { mid, role } = message
     // The new answer counts as a later version of the old one, so it starts with that one's time.
     const changedTs = changeTimeOf(message)
@@ -192,7 +192,7 @@ export const requestNewResponse = async (message: ChatMessage, thread: Thread) =
     addLog(thread, 'comment', 'Nova resposta gerada')
     if (message === thread.messages.at(-1) && (await fulfilRequests(turn, message))) return answerLastPrompt(turn)
     // `answerFollowUps` have not run for a failed or partial answer, so they run for the new one.
-    if (isRetry || old?.failure) return message
+    if (isRetry) return message
     void summarise({ request: turn.request, message })
     return null
   }

@@ -52,8 +52,11 @@ promptRoutes.add(
 featureInstructions.add({
   name: 'template',
   order: 90,
-  text: (_thread, _forAgent, prompt) =>
-    parseEstruturaCommand(prompt?.content ?? '')?.cmd === 'template' ? TEMPLATE_DIRECTIVE : undefined,
+  // Where prompts ask for pictures, there are no commands.
+  text: ({ mode }, _forAgent, prompt) =>
+    mode !== 'imagem' && parseEstruturaCommand(prompt?.content ?? '')?.cmd === 'template'
+      ? TEMPLATE_DIRECTIVE
+      : undefined,
 })
 
 messageKinds.add(
