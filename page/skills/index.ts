@@ -1,6 +1,5 @@
 import { threadActions, threadHeader } from '../chat/header'
 import { featureInstructions } from '../chat/history'
-import { answerFollowUps } from '../chat/turn'
 import { isMobileLayout } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -8,7 +7,7 @@ import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { activeThread } from '../threads/thread'
 import { skillsAbrirModal } from './manager'
-import { noteSkills, skillsTextoParaPrompt } from './prompt'
+import { skillsTextoParaPrompt } from './prompt'
 import { skillsTodas } from './store'
 import { getStyleDirectiveBlock, styleRegisterRating } from './style'
 import './style-tab'
@@ -28,7 +27,6 @@ featureInstructions.add({
   order: 10,
   text: thread => skillsTextoParaPrompt('analise', thread),
 })
-answerFollowUps.add({ name: 'skills', order: 10, follow: ({ request }) => noteSkills(request.thread!) })
 
 const skillsBtn = () => {
   const thread = activeThread()

@@ -3,10 +3,16 @@ import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { coopToast } from '../kernel/toast'
-import { type ChatMessage, isPrompt } from '../threads/message'
-import { saveThread } from '../threads/store'
+import { isPrompt } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import { skillsAtivasPara } from './store'
+
+declare module '../threads/message' {
+  interface ChatMessage {
+    /** The names of the skills that went with this prompt. */
+    skills?: string[]
+  }
+}
 
 type Context = Parameters<typeof skillsAtivasPara>[0]
 
@@ -42,41 +48,41 @@ const followUpInstructions = (followedBefore: string[], added: string[]) => [
   '3. Só refaça a análise completa quando a pessoa pedir isso com todas as letras, como em "refaça a análise" ou "analise tudo de novo".',
 ]
 
-const switchedOffNotice = ({ skillsUsadasNomes }: Thread) =>
-  `SKILLS DESATIVADAS: esta conversa usou skills antes (${skillsUsadasNomes?.join(', ') || 'skills'}), e a pessoa as desligou.
+const switchedOffNotice = (names: string[]) =>
+  `SKILLS DESATIVADAS: esta conversa usou skills antes (${names.join(', ')}), e a pessoa as desligou.
 Não siga mais as instruções delas, nem a persona, o estilo ou o formato que pediam: respostas anteriores os seguiram, mas a partir de agora volte ao comportamento padrão do Velmora.`
 
-/** The names of the skills that went with a prompt. */
-const sentSkills = new WeakMap<ChatMessage, string[]>()
-
-/**
- * Notes on a thread which skills the answer to its last prompt follows, so that later answers build on it, and the model learns
- * when they are switched off. To be called once the answer is complete: after a failure, there is nothing to build on.
- */
-export const noteSkills = (thread: Thread) => {
-  const names = sentSkills.get(thread.messages.findLast(isPrompt)!)
-  if (!names?.length) return
-  thread.skillsJaUsadas = true
-  thread.skillsUsadasNomes = names
-  void saveThread(thread)
+/** The names of the skills that the answers above a thread's last prompt follow. Hidden and failed answers don't count. */
+const followedSkills = (thread: Thread) => {
+  const conversation = conversationOf(thread).filter(({ greeting }) => !greeting)
+  const earlier = conversation.slice(0, conversation.findLastIndex(isPrompt))
+  const followed = earlier.flatMap(({ skills = [] }, at) => (earlier[at + 1]?.role === 'ai' ? skills : []))
+  if (thread.messages.some(({ skills }) => skills)) return [...new Set(followed)]
+  // Older versions only noted on the thread which skills its latest request had.
+  return (earlier.some(({ role }) => role === 'ai') && thread.skillsUsadasNomes) || []
 }
 
-/** The part of a request that tells the model about the person's skills; undefined if there is nothing to say. */
+/**
+ * The part of a request that tells the model about the person's skills; undefined if there is nothing to say. The prompt notes
+ * which skills went with it, so that later answers build on the first one, and the model learns when skills are switched off.
+ */
 export const skillsTextoParaPrompt = (contexto: Context, thread?: Thread | null): string | undefined => {
   const names = skillsAtivasNomes(contexto, thread)
+  const used = thread ? followedSkills(thread) : []
   const prompt = thread?.messages.findLast(isPrompt)
-  const isRepeated = !!prompt && sentSkills.has(prompt)
-  if (prompt) sentSkills.set(prompt, names)
+  const isRepeated = !!prompt?.skills
+  if (prompt && (names.length || isRepeated)) prompt.skills = names
   if (!followsSkills(thread)) return undefined
-  if (!names.length) return thread?.skillsJaUsadas ? switchedOffNotice(thread) : undefined
-  // If the earlier answers are hidden, there is nothing to build on.
-  const wasAnswered = !!thread && conversationOf(thread).some(({ role, greeting }) => role === 'ai' && !greeting)
-  const used = (wasAnswered && thread.skillsJaUsadas && thread.skillsUsadasNomes) || []
+  if (!names.length) return used.length ? switchedOffNotice(used) : undefined
   const followedBefore = names.filter(name => used.includes(name))
   const isFirst = !followedBefore.length
-  if (thread && isFirst && !isRepeated) {
-    const text = t('Skills: este envio faz a análise inicial — os próximos evoluem a partir dela, sem repetir tudo.')
-    setTimeout(coopToast, 600, text)
+  if (thread) {
+    thread.skillsJaUsadas = true
+    thread.skillsUsadasNomes = names
+    if (isFirst && !isRepeated) {
+      const text = t('Skills: este envio faz a análise inicial — os próximos evoluem a partir dela, sem repetir tudo.')
+      setTimeout(coopToast, 600, text)
+    }
   }
   return [
     'SKILLS ATIVAS — instruções permanentes da pessoa que pediu. Aplique-as além das demais regras:',

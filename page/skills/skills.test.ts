@@ -5,7 +5,7 @@ import { newMessage } from '../threads/message'
 import { type Thread, wholeThread } from '../threads/thread'
 import { SKILLS_BUILTIN, type Skill } from './catalogue'
 import { skillsIn } from './file'
-import { noteSkills, skillsDiretivaParaAnalise, skillsTextoParaPrompt } from './prompt'
+import { skillsDiretivaParaAnalise, skillsTextoParaPrompt } from './prompt'
 import { skillsNormalizar, skillsTodas } from './store'
 
 const skill = (nome: string, fields: Partial<Skill> = {}) =>
@@ -44,31 +44,43 @@ test('answers that others read too don’t follow the person’s skills', () => 
   expect(skillsTextoParaPrompt('analise', thread)).toContain('Siga a.')
 })
 
-test('later requests build on the first answer with skills, and say when skills were switched off', () => {
+test('requests build on the answers above with skills, and say when skills were switched off', () => {
+  const thread: Thread = threadWith('user', 'ai')
+  const ask = () => {
+    thread.messages.push(newMessage({ role: 'user', content: 'Pedido' }))
+    return skillsTextoParaPrompt('analise', thread)
+  }
+  const answer = (fields = {}) => thread.messages.push(newMessage({ role: 'ai', content: 'Análise', ...fields }))
+  expect(ask()).toBeUndefined()
   state._skillsPrefs = { builtin_juridico: true }
   state._skillsExtras = { builtin_juridico: 'com viés em leis do Canadá' }
-  // The prompt's first answer fails, so that the skills are new to the next one, too.
-  const thread: Thread = threadWith('user', 'ai', 'user')
-  const first = skillsTextoParaPrompt('analise', thread)
+  const first = ask()
   expect(first).toContain('## Skill: Revisão jurídica\nObserve')
   expect(first).toContain('ACRÉSCIMO DA PESSOA (vale junto com esta skill): com viés em leis do Canadá')
+  answer({ failure: 'Análise' })
+  expect(ask()).toBe(first)
+  answer({ inactive: true })
+  expect(ask()).toBe(first)
+  answer()
+  // The answer to the same prompt may come in several parts.
   expect(skillsTextoParaPrompt('analise', thread)).toBe(first)
-  noteSkills(thread)
-  expect(skillsTextoParaPrompt('analise', thread)).toContain('EVOLUÇÃO')
+  expect(ask()).toContain('EVOLUÇÃO')
   expect(skillsDiretivaParaAnalise('analise')).not.toContain('EVOLUÇÃO')
 
   state._skillsPrefs = { builtin_juridico: true, builtin_decisao: true }
   const joined = SKILLS_BUILTIN.find(({ id }) => id === 'builtin_decisao')!.nome
-  expect(skillsTextoParaPrompt('analise', thread)).toContain(`ENTRARAM AGORA: ${joined}.`)
-  noteSkills(thread)
-  expect(skillsTextoParaPrompt('analise', thread)).not.toContain('ENTRARAM AGORA')
-  state._skillsPrefs = { builtin_juridico: true }
-  skillsTextoParaPrompt('analise', thread)
-  noteSkills(thread)
+  expect(ask()).toContain(`ENTRARAM AGORA: ${joined}.`)
+  answer()
+  expect(ask()).not.toContain('ENTRARAM AGORA')
 
   state._skillsPrefs = {}
-  expect(skillsTextoParaPrompt('analise', thread)).toMatch(/^SKILLS DESATIVADAS.*\(Revisão jurídica\)/)
-  expect(skillsTextoParaPrompt('analise', threadWith('user'))).toBeUndefined()
+  expect(ask()).toMatch(/^SKILLS DESATIVADAS.*\(Revisão jurídica, Foco em decisão\)/)
+})
+
+test('threads from older versions only say which skills their latest request had', () => {
+  state._skillsLista = [skill('a')]
+  const thread = Object.assign(threadWith('user', 'ai', 'user'), { skillsJaUsadas: true, skillsUsadasNomes: ['a'] })
+  expect(skillsTextoParaPrompt('analise', thread)).toContain('EVOLUÇÃO')
 })
 
 test('a skills file is a list, or an object with one', () => {

@@ -8,7 +8,7 @@ import { t, translatedError } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { coopToast } from '../kernel/toast'
-import { noteSkills, skillsAtivasNomes, skillsTextoParaPrompt } from '../skills/prompt'
+import { skillsAtivasNomes, skillsTextoParaPrompt } from '../skills/prompt'
 import { type ChatMessage, newAnswer } from '../threads/message'
 import { addLog, type Thread } from '../threads/thread'
 import { parseEstruturaCommand } from './command'
@@ -103,7 +103,6 @@ const makePlan = (thread: Thread, message: ChatMessage) => {
       const timer = setInterval(redraw, PHASE_MS)
       const isMade = await turn.write(message, () => planFor(turn, message), old).finally(() => clearInterval(timer))
       if (isMade) {
-        noteSkills(thread)
         services.coop?.afterPlanEdit(message, true)
         addLog(thread, 'comment', 'Estrutura gerada (Modo Estrutura)')
       }
