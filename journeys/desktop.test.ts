@@ -87,6 +87,15 @@ test('a linked folder is shown, read by the model, also when it is asked again, 
   )
   expect(sentTexts).toContainEqual(expect.stringContaining('```md\nBem-vindos à padaria da Lúcia\n```'))
 
+  // A new answer can be undone as a whole.
+  const shown = await conversation(page).innerText()
+  scriptAnswers('Vou ver de novo.\n[READ:textos\\início.md]', 'Uma sobra.')
+  await conversation(page).getByRole('button', { name: 'Nova resposta' }).last().click()
+  await conversation(page).getByText('Vou ver de novo.').waitFor()
+  await waitForReply(page)
+  await conversation(page).getByRole('button', { name: 'Desfazer' }).click()
+  await expect.poll(() => conversation(page).innerText()).toBe(shown)
+
   await applyTo(' ')
   await page.getByText('Preencha este campo.').waitFor()
   await page.keyboard.type('textos/título.md')

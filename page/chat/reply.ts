@@ -190,11 +190,14 @@ export const requestNewResponse = async (message: ChatMessage, thread: Thread) =
     if (message !== thread.messages.at(-1)) redraw(() => scrollToMessage(thread, message))
     if (!(await writeReply(turn, history, message, old))) return null
     addLog(thread, 'comment', 'Nova resposta gerada')
+    // "Desfazer" brings back a complete old answer, so nothing that only belongs to the new one may follow it.
+    if (!isRetry) {
+      void summarise({ request: turn.request, message })
+      return null
+    }
     if (message === thread.messages.at(-1) && (await fulfilRequests(turn, message))) return answerLastPrompt(turn)
     // `answerFollowUps` have not run for a failed or partial answer, so they run for the new one.
-    if (isRetry) return message
-    void summarise({ request: turn.request, message })
-    return null
+    return message
   }
   await takeTurn(thread, answer, undefined, message)
 }
