@@ -25,7 +25,7 @@ services.skills = skills
 featureInstructions.add({
   name: 'skills',
   order: 10,
-  text: thread => skillsTextoParaPrompt('analise', thread),
+  text: (thread, _forAgent, prompt) => skillsTextoParaPrompt('analise', thread, prompt),
 })
 
 const skillsBtn = () => {

@@ -3,7 +3,7 @@ import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { coopToast } from '../kernel/toast'
-import { isPrompt } from '../threads/message'
+import { type ChatMessage, isPrompt } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import { skillsAtivasPara } from './store'
 
@@ -48,32 +48,39 @@ const followUpInstructions = (followedBefore: string[], added: string[]) => [
   '3. Só refaça a análise completa quando a pessoa pedir isso com todas as letras, como em "refaça a análise" ou "analise tudo de novo".',
 ]
 
-const switchedOffNotice = (names: string[]) =>
-  `SKILLS DESATIVADAS: esta conversa usou skills antes (${names.join(', ')}), e a pessoa as desligou.
+const switchedOffNotice = ({ skillsUsadasNomes }: Thread) =>
+  `SKILLS DESATIVADAS: esta conversa usou skills antes (${skillsUsadasNomes?.join(', ') || 'skills'}), e a pessoa as desligou.
 Não siga mais as instruções delas, nem a persona, o estilo ou o formato que pediam: respostas anteriores os seguiram, mas a partir de agora volte ao comportamento padrão do Velmora.`
 
-/** The names of the skills that the answers above a thread's last prompt follow. Hidden and failed answers don't count. */
-const followedSkills = (thread: Thread) => {
-  const conversation = conversationOf(thread).filter(({ greeting }) => !greeting)
-  const earlier = conversation.slice(0, conversation.findLastIndex(isPrompt))
-  const followed = earlier.flatMap(({ skills = [] }, at) => (earlier[at + 1]?.role === 'ai' ? skills : []))
-  if (thread.messages.some(({ skills }) => skills)) return [...new Set(followed)]
+/** The names of the skills that the answers above a prompt follow. Hidden and failed answers don't count. */
+const followedSkills = (thread: Thread, prompt: ChatMessage) => {
+  const conversation = conversationOf(thread)
+  const earlier = conversation.slice(0, conversation.indexOf(prompt))
+  const answered = earlier.filter((one, at) => isPrompt(one) && earlier[at + 1]?.role === 'ai')
+  const { messages, skillsUsadasNomes } = thread
   // Older versions only noted on the thread which skills its latest request had.
-  return (earlier.some(({ role }) => role === 'ai') && thread.skillsUsadasNomes) || []
+  if (skillsUsadasNomes && answered.length && !messages.some(({ skills }) => skills)) {
+    answered.at(-1)!.skills = skillsUsadasNomes
+  }
+  return answered.flatMap(({ skills = [] }) => skills)
 }
 
 /**
  * The part of a request that tells the model about the person's skills; undefined if there is nothing to say. The prompt notes
- * which skills went with it, so that later answers build on the first one, and the model learns when skills are switched off.
+ * which skills went with it, so that later answers build on the first one. The thread notes the latest ones, so that the model
+ * learns when skills are switched off.
  */
-export const skillsTextoParaPrompt = (contexto: Context, thread?: Thread | null): string | undefined => {
+export const skillsTextoParaPrompt = (
+  contexto: Context,
+  thread?: Thread | null,
+  prompt = thread?.messages.findLast(isPrompt),
+): string | undefined => {
   const names = skillsAtivasNomes(contexto, thread)
-  const used = thread ? followedSkills(thread) : []
-  const prompt = thread?.messages.findLast(isPrompt)
+  const used = thread && prompt ? followedSkills(thread, prompt) : []
   const isRepeated = !!prompt?.skills
   if (prompt && (names.length || isRepeated)) prompt.skills = names
   if (!followsSkills(thread)) return undefined
-  if (!names.length) return used.length ? switchedOffNotice(used) : undefined
+  if (!names.length) return thread?.skillsJaUsadas ? switchedOffNotice(thread) : undefined
   const followedBefore = names.filter(name => used.includes(name))
   const isFirst = !followedBefore.length
   if (thread) {

@@ -65,6 +65,8 @@ test('requests build on the answers above with skills, and say when skills were 
   // The answer to the same prompt may come in several parts.
   expect(skillsTextoParaPrompt('analise', thread)).toBe(first)
   expect(ask()).toContain('EVOLUÇÃO')
+  // An earlier prompt is answered again.
+  expect(skillsTextoParaPrompt('analise', thread, thread.messages[0])).toBe(first)
   expect(skillsDiretivaParaAnalise('analise')).not.toContain('EVOLUÇÃO')
 
   state._skillsPrefs = { builtin_juridico: true, builtin_decisao: true }
@@ -80,7 +82,8 @@ test('requests build on the answers above with skills, and say when skills were 
 test('threads from older versions only say which skills their latest request had', () => {
   state._skillsLista = [skill('a')]
   const thread = Object.assign(threadWith('user', 'ai', 'user'), { skillsJaUsadas: true, skillsUsadasNomes: ['a'] })
-  expect(skillsTextoParaPrompt('analise', thread)).toContain('EVOLUÇÃO')
+  // A prompt may need several requests.
+  for (const _ of [1, 2]) expect(skillsTextoParaPrompt('analise', thread)).toContain('EVOLUÇÃO')
 })
 
 test('a skills file is a list, or an object with one', () => {

@@ -9,7 +9,7 @@ import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { coopToast } from '../kernel/toast'
 import { skillsAtivasNomes, skillsTextoParaPrompt } from '../skills/prompt'
-import { type ChatMessage, newAnswer } from '../threads/message'
+import { type ChatMessage, isPrompt, newAnswer } from '../threads/message'
 import { addLog, type Thread } from '../threads/thread'
 import { parseEstruturaCommand } from './command'
 import { continuationDirective, ESTRUTURA_DIRECTIVE } from './directives'
@@ -26,7 +26,7 @@ const NO_JSON =
 const gerarEstrutura = async ({ thread, request }: Turn, messages: ChatMessage[], signal: AbortSignal) => {
   const latest = plansIn(messages).at(-1)
   const instructions = [
-    skillsTextoParaPrompt('estrutura', thread),
+    skillsTextoParaPrompt('estrutura', thread, messages.findLast(isPrompt)),
     latest && continuationDirective(planOf(latest)),
     ESTRUTURA_DIRECTIVE,
   ].filter(text => !!text)
