@@ -45,7 +45,7 @@ export const requestImageGeneration = (prompt: Prompt) => {
 /** Replaces a picture by a new one, or continues with one that took too long. */
 export const makeAgain = async (message: ChatMessage, thread: Thread) => {
   if (!message.picture) return
-  const { genImageUrl, failure, ...rest } = message
+  const { genImageUrl, failure, failureWords, ...rest } = message
   const { prompt, task } = message.picture
   const picture = task ? message.picture : pictureRequestFor(thread, prompt)
   const work = (turn: Turn) => {
