@@ -1,5 +1,5 @@
 import { beginning } from '../../common/text'
-import { CHAT_HIST_ORCAMENTO } from '../chat/history'
+import { CHAT_HIST_ORCAMENTO, construirApiMessagesChat } from '../chat/history'
 import type { Turn } from '../chat/turn'
 import { fmtNumber, t } from '../kernel/language'
 import { type ChatMessage, isPrompt, newMessage } from '../threads/message'
@@ -17,7 +17,7 @@ const PAIR = /\[(?:[^[\]\n]|\[[^[\]\n]*\])*\]/
 /** How a model asks for a file. Of several in one reply only the first one counts. */
 const MARKER = new RegExp(`\\[READ:((?:${PAIR.source}|[^\\]\\n])+)\\]`)
 
-/** How many characters all files for one question may have. More would push the question out of what the model gets. */
+/** How many characters a question may have with all of its files. More would push it out of what the model gets. */
 const MAX_TOTAL_CHARS = CHAT_HIST_ORCAMENTO - 10_000
 
 /** How many files a model can read for one question, and how many characters of each. */
@@ -52,7 +52,8 @@ export const processChatAICmd = async ({ thread, signal }: Turn, reply: ChatMess
   const path = reply.content?.match(MARKER)?.[1].trim()
   if (!path || !folderPath || !window.workspace) return false
   const recent = messagesSincePrompt(thread)
-  const charsLeft = MAX_TOTAL_CHARS - recent.reduce((sum, { content = '' }) => sum + content.length, 0)
+  const sent = construirApiMessagesChat(thread, recent)
+  const charsLeft = MAX_TOTAL_CHARS - sent.reduce((sum, { content }) => sum + content.length, 0)
   if (recent.filter(one => one.isWorkspaceContext).length >= MAX_READS || charsLeft <= 0) return false
   const place = fullPath(folderPath, path)
   const refusal = !isLinkedHere(thread)

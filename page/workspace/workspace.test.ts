@@ -103,6 +103,11 @@ test('a model reads up to four files for one question, and still gets the questi
   expect(thread.messages[2].content).toBe('A IA só leu o começo de **a.js**: 35.000 caracteres.')
   expect(thread.messages[3].content).toMatch(/\n````js\n```\n.*\n\[resultado truncado\]\n````\n/s)
   expect(construirApiMessagesChat(thread)[0].content).toBe('O que diz?')
+  const withContract = threadAskingFor('a.js')
+  const contract = { name: 'contrato.pdf', type: 'PDF', content: 'x'.repeat(60_000) }
+  Object.assign(withContract.thread.messages[0], { attachedFiles: [contract], promptText: 'O que diz?' })
+  while (await withContract.reply());
+  expect(construirApiMessagesChat(withContract.thread)[0].content).toContain('O que diz?')
   // The limit counts for each question.
   thread.messages.push(newMessage({ role: 'user', content: 'E agora?' }))
   expect(await reply()).toBe(true)
