@@ -171,9 +171,8 @@ export const construirApiMessagesChat = (thread: Thread, all = thread.messages, 
 }
 
 /**
- * Instructions that features add to a conversation, the last ones for the `prompt` that is answered. Its message has to tell
- * which, since a failed prompt is answered again, perhaps after a reload. An agent has its tools directly, and needs no text
- * about them.
+ * Instructions that features add to a conversation. What they say for one `prompt` has to follow from its message, since a failed
+ * prompt is answered again, perhaps after a reload. An agent has its tools directly, and needs no text about them.
  */
 export const featureInstructions = newTable<
   Row & { text(thread: Thread, forAgent: boolean, prompt?: ChatMessage): string | undefined }
