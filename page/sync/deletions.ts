@@ -6,6 +6,7 @@ import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import { coopToast } from '../kernel/toast'
 import { changeTimeOf } from '../threads/changes'
+import { parseRecord } from '../threads/device'
 import { forgetDraft } from '../threads/drafts'
 import { DEFAULT_FOLDERS } from '../threads/folder'
 import { isUnwritten, removeDeletedThread, storeThreads } from '../threads/store'
@@ -26,8 +27,9 @@ export const rememberDeletion = (account: string, deletion: Deletion) =>
 
 /** Loads the deletions that the cloud has not confirmed. */
 export const readDeletions = async (session: Session) => {
-  for (const { value } of await storage.all(`pendrel-deletions:${session.uid}/`)) {
-    const deletion: Deletion = JSON.parse(value)
+  for (const { key, value } of await storage.all(`pendrel-deletions:${session.uid}/`)) {
+    const deletion = parseRecord<Deletion>(key, value)
+    if (!deletion) continue
     const known = session.deleting.get(deletion.id)
     if (!known || known.at < deletion.at) session.deleting.set(deletion.id, deletion)
   }
@@ -171,7 +173,7 @@ const carryOutWipe = async (session: Session, wiped: number) => {
 /** Has all new times lie after the last known erasure of the account, or a slow clock would make new threads look erased. */
 export const loadLastWipe = async (session: Session) => {
   const stored = await storage.get(wipedKey(session))
-  if (stored) session.wiped = JSON.parse(stored.value).wiped
+  if (stored) session.wiped = parseRecord<{ wiped: number }>(stored.key, stored.value)?.wiped ?? 0
   clock.least = session.wiped + 1
 }
 

@@ -3,7 +3,7 @@ import { withLock } from '../kernel/lock'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
-import { areThreadsLoaded, storageKey } from './device'
+import { areThreadsLoaded, parseRecord, storageKey } from './device'
 import { fileKeysOf } from './files'
 import { isVault, type Thread, threadById } from './thread'
 
@@ -88,9 +88,9 @@ const fateOf = ({ id, syncId }: Leftovers) => {
 
 const clearAll = async () => {
   if (!areThreadsLoaded()) return
-  const notes = (await storage.all(prefix())).map(({ key, value }) => {
-    const one: Leftovers = JSON.parse(value)
-    return { key, value, one, fate: fateOf(one) }
+  const notes = (await storage.all(prefix())).flatMap(({ key, value }) => {
+    const one = parseRecord<Leftovers>(key, value)
+    return one ? [{ key, value, one, fate: fateOf(one) }] : []
   })
   if (!notes.length) return
   const mustWait = (fate: string) => fate === 'open' || fate === 'deleted'
