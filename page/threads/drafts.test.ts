@@ -81,5 +81,7 @@ test('drafts survive when the browser is killed before local storage reaches the
   expect([again.draftOf(1).text, again.draftOf(2).text]).toEqual(['', 'half a question'])
   again.changeDraft(2, { text: 'a question' })
   expect((await start()).draftOf(2).text).toBe('a question')
+  stored.set('velmora-drafts', '{"2":"a que')
+  expect((await start()).draftOf(2).text).toBe('a question')
   vi.unstubAllGlobals()
 })

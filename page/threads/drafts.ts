@@ -72,11 +72,14 @@ const write = (place: Place, text: string, more: OtherFields) => {
   storage.set(COPY_KEY, JSON.stringify(copy)).catch(() => {})
 }
 
-/** Restores the drafts from the copy if that is newer: a browser that was killed has lost the latest changes in local storage. */
+/**
+ * Restores the drafts from the copy if those in local storage are older or damaged: a browser that was killed has lost the latest
+ * changes there.
+ */
 export const restoreDrafts = async () => {
   const copy = await storage.get(COPY_KEY)
   const found = copy && parseJson<Copy>(copy.value)
-  if (found && isLocalOlder(CHANGED_KEY, found.changes)) storeLocally(found)
+  if (found && (isLocalOlder(CHANGED_KEY, found.changes) || !parseJson(readLocal(DRAFTS_KEY)))) storeLocally(found)
 }
 
 /** Changes a draft, and deletes it if nothing is left in it. */
