@@ -110,7 +110,7 @@ test('the page starts offline, and an open page keeps its version until it is re
   await page.getByRole('button', { name: 'Ou selecione arquivos' }).click()
   await (await choosing).setFiles('common/extract/fixtures/artigo.pdf')
   await page.getByRole('button', { name: 'Copiar conteúdo (extrair texto)' }).click()
-  await page.getByText('Há uma versão nova do Velmora').waitFor()
+  await page.getByText('Uma parte do Velmora não foi carregada').waitFor()
 
   await page.reload()
   await page.getByRole('button', { name: 'Ana Prado' }).waitFor()

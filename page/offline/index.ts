@@ -17,10 +17,10 @@ const registerWorker = async () => {
 
 addAccountHooks({ name: 'offline', order: 90, shown: registerWorker })
 
-// Some parts of the program only load when they are used. After an update, the service may no longer have those of the version
-// that this page runs. One that isn't stored on this device is then missing until the page is reloaded.
+// Some parts of the program only load when they are used. One that failed may be missing until the page is reloaded: after an
+// update, the service may no longer have those of the version that this page runs, and Firefox never asks for a failed file again.
 addEventListener('vite:preloadError', async () => {
   const response = await fetch('/', { method: 'HEAD', cache: 'no-store' }).catch(() => null)
   if (!response?.ok) return coopToast(t('Esta parte não pôde ser carregada. Verifique sua internet.'))
-  coopToast(t('Há uma versão nova do Velmora. Toque aqui para recarregar a página.'), () => location.reload())
+  coopToast(t('Uma parte do Velmora não foi carregada. Toque aqui para recarregar a página.'), () => location.reload())
 })
