@@ -168,12 +168,22 @@ test('text typed offline is kept even if the window closes while the database is
   await device.setOffline(true)
   await page.reload()
   await page.getByLabel('Título da thread').waitFor()
+  const second = await device.newPage()
+  await second.goto(velmora.url)
+  await second.getByRole('main').getByRole('button', { name: 'Nova thread' }).click()
+  // Until it has a name, this thread counts as unused, and the next start would remove it.
+  await expect.poll(() => isStored(second, '"title":"Nova Thread"')).toBe(true)
   const free = await occupy(other)
-  await page.getByLabel('Título da thread').fill('Férias')
-  const closed = page.waitForEvent('close')
-  await page.close({ runBeforeUnload: true })
-  await closed
+  const nameAndClose = async (window: Page, title: string) => {
+    await window.getByLabel('Título da thread').fill(title)
+    const closed = window.waitForEvent('close')
+    await window.close({ runBeforeUnload: true })
+    await closed
+  }
+  await nameAndClose(page, 'Férias')
+  await nameAndClose(second, 'Ideias')
   await free()
   await other.goto(velmora.url)
   await openThread(other, 'Férias')
+  await openThread(other, 'Ideias')
 })

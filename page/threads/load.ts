@@ -9,6 +9,7 @@ import { showFolders } from './folder'
 import { readStoredThread, type StoredThread, stepsKey } from './records'
 import { loadMissedChanges, threadFromDevice } from './store'
 import { type Thread, threadById } from './thread'
+import { unsavedKey } from './unsaved-threads'
 import { isVirginThread } from './virgin'
 
 /** Loads the account's folders and settings, which the page needs for its first render. */
@@ -49,9 +50,11 @@ const readThreads = async () => {
     for (const { key, value } of records) {
       const thread = threadFromDevice(key, value, steps.get(stepsKey(key)))
       if (!thread) damaged++
-      // Deletes a thread that was never used, unless another window has just changed it.
+      // Deletes a thread that was never used, unless another window has just changed it, or has closed before it could do so.
       else if (isVirginThread(thread) && !threadById(thread.id))
-        storage.change([key], ([now]) => [now === value ? null : undefined]).catch(reportWriteFailure)
+        storage
+          .change([key, unsavedKey(thread.id)], ([now, unsaved]) => [now === value && !unsaved ? null : undefined])
+          .catch(reportWriteFailure)
       else threads.push(thread)
       if (performance.now() - sliceBegan < MAX_BLOCKING_MS) continue
       await new Promise(next => setTimeout(next))

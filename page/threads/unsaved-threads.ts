@@ -24,27 +24,32 @@ interface UnsavedThread extends Thread {
 const PREFIX = 'pendrel-last-words:'
 const prefix = () => `${PREFIX}${state.currentUser?.userId}/`
 
+/** Where a closing page stores a thread. */
+export const unsavedKey = (threadId: number) => `${prefix()}${threadId}`
+
 /** `persisted`: the browser may show this page again. New threads are left out then, or they would be stored twice. */
 export const storeUnsavedThreads = ({ persisted }: PageTransitionEvent) => {
   const unsaved = unwrittenThreads().filter(({ isNew }) => !isNew || !persisted)
   const record = ({ thread, isNew }: (typeof unsaved)[number]) => {
     const copy: UnsavedThread = { ...thread, messages: thread.messages.map(storedForm), isNew }
-    return { key: `${prefix()}${thread.id}`, value: JSON.stringify(copy) }
+    return { key: unsavedKey(thread.id), value: JSON.stringify(copy) }
   }
   storage.putNow(unsaved.map(record))
 }
 
 const recover = async ({ isNew, ...fields }: UnsavedThread) => {
   const unsaved = wholeThread(fields as Thread)
-  const thread = threadById(unsaved.id)
+  let thread = threadById(unsaved.id)
   if (!thread) {
     const key = `${storageKey('pendrel-threads')}/${unsaved.id}`
-    // Another window may have just stored it.
-    if (!isNew || (await readStoredThread(key))[0]) return
-    const restored = threadFromDevice(key, JSON.stringify(unsaved))!
-    state.threads.push(restored)
+    const [record, steps] = await readStoredThread(key)
+    // Another window may have just stored a new thread. One that was unused until then has a record, but wasn't loaded.
+    if (!!record === isNew) return
+    thread = threadFromDevice(key, record ?? JSON.stringify(unsaved), steps)
+    if (!thread) return
+    if (!state.threads.includes(thread)) state.threads.push(thread)
     redraw()
-    return saveThread(restored)
+    if (isNew) return saveThread(thread)
   }
   stampChanges(unsaved, thread)
   const merged = mergeThreads(unsaved, thread)
