@@ -1,6 +1,6 @@
 import type { BrowserContext, Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { conversation, goToGrid, newThread, openThread, promptBox, waitForReply } from './conversation'
+import { conversation, goToGrid, isStored, newThread, openThread, promptBox, waitForReply } from './conversation'
 import {
   ana,
   newDevice,
@@ -55,6 +55,21 @@ const crash = async () => {
   page = await device.newPage()
   await page.goto(velmora.url)
 }
+
+test('a draft in a new thread is kept although the start of another window removes unused threads', async () => {
+  const isThreadStored = () => isStored(page, /"bornId":\d+,"title":"Nova Thread"/)
+  await page.getByRole('button', { name: 'Criar minha primeira thread' }).click()
+  await expect.poll(isThreadStored).toBe(true)
+  const other = await device.newPage()
+  await other.goto(velmora.url)
+  await expect.poll(isThreadStored).toBe(false)
+  await other.close()
+  await promptBox(page).pressSequentially('Ainda não sei')
+  await expect.poll(isThreadStored).toBe(true)
+  await page.reload()
+  await shows('Ainda não sei')
+  await promptBox(page).fill('')
+})
 
 test('a draft with a file survives a crash of its tab, and can then be sent', async () => {
   await newThread(page, 'Festa')

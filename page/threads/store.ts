@@ -282,6 +282,13 @@ export const storeThread = (thread: Thread) => storeChanges(thread, 'whole')
 /** Writes only these messages, if nothing else was changed: fast enough for each step of an answer in a long thread. */
 export const storeMessages = (thread: Thread, messages: ChatMessage[]) => storeChanges(thread, messages)
 
+/** Writes a thread's record again if it is missing. The start of another window removes threads that are unused until then. */
+export const restoreRecord = (thread: Thread) => {
+  const { key, revision } = recordHomes.get(thread) ?? {}
+  if (!key || !revision) return
+  void write([key], ([record]) => [record ? undefined : toStoredThread(thread, revision)[0]], [])
+}
+
 /** Syncs only after the write, which notes what the cloud lacks. */
 const storeAndSend = async (thread: Thread) => {
   const stored = await storeThread(thread)
