@@ -12,6 +12,8 @@ test.each<[string, Partial<Thread>, boolean]>([
   ['with a name that only begins alike', { title: 'Nova Threads' }, false],
   ['with a chosen kind', { kind: 'sync' }, false],
   ['with a tag', { tags: ['x'] }, false],
+  ['with an instruction', { directive: 'x' }, false],
+  ['with a summary that the person wrote', { autoResumo: { texto: 'x', em: 1, manual: true } }, false],
   ['with a prompt', { messages: [{ mid: 'a', role: 'user' }] }, false],
   ['of a room', { coopRoom: 'ABC' }, false],
   ['pinned', { pinned: true }, false],

@@ -10,6 +10,8 @@ export const isUnused = (thread: Thread) =>
   !thread.attachments.length &&
   !thread.tags.length &&
   !thread.desc?.trim() &&
+  !thread.directive &&
+  !thread.autoResumo &&
   !thread.previews.length &&
   !thread.fav &&
   !thread.pinned &&
