@@ -79,10 +79,9 @@ const eraseHere = async (threads: Thread[]) => {
   await removeThreadsFromDevice(threads)
   // Records that couldn't be read aren't among `threads`.
   const { keys } = await storage.list(`${storageKey('pendrel-threads')}/`)
-  const { keys: unreadable } = await storage.list(`${storageKey('pendrel-unreadable')}/`)
   const { keys: projects } = await storage.list(`${storageKey('pendrel-code')}/`)
   const documents = [storageKey('pendrel-settings'), storageKey('pendrel-folders')]
-  await Promise.all([...keys, ...keys.map(stepsKey), ...unreadable, ...projects, ...documents].map(storage.delete))
+  await Promise.all([...keys, ...keys.map(stepsKey), ...projects, ...documents].map(storage.delete))
   await Promise.all([...files].map(fileStorage.delete))
   const { providers, imageProviders } = state.localSettings
   state.localSettings = { providers, imageProviders }

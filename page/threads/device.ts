@@ -1,5 +1,4 @@
 import { newEvent } from '../../common/event'
-import { hashOf } from '../../common/hash'
 import { t } from '../kernel/language'
 import { accountState, state } from '../kernel/state'
 import { storage } from '../kernel/storage'
@@ -15,13 +14,7 @@ accountState(() => ({ loadedFor: null }))
 
 /** The key of one kind of the signed-in account's data on this device. If there are many records, their keys begin with it. */
 export const storageKey = (
-  base:
-    | 'pendrel-threads'
-    | 'pendrel-remains'
-    | 'pendrel-settings'
-    | 'pendrel-folders'
-    | 'pendrel-code'
-    | 'pendrel-unreadable',
+  base: 'pendrel-threads' | 'pendrel-remains' | 'pendrel-settings' | 'pendrel-folders' | 'pendrel-code',
 ) => `${base}:${state.currentUser?.userId ?? ''}`
 
 const windowChannel = 'BroadcastChannel' in globalThis ? new BroadcastChannel('velmora') : null
@@ -76,15 +69,11 @@ export const write = async (keys: string[], change: Parameters<typeof storage.ch
 /** Whether all threads of the signed-in account are loaded. */
 export const areThreadsLoaded = () => state.currentUser != null && state.loadedFor === state.currentUser.userId
 
-/**
- * Parses a record of this device. One that can't be read stays in its place until another one is written there, such as the
- * thread's copy in the cloud. So its text is also kept under a key of its own, once.
- */
 export const parseRecord = <T>(key: string, value: string): T | undefined => {
   try {
     return JSON.parse(value)
   } catch (error) {
+    // The damaged record isn't deleted. It stays until its key is written again, for example with the thread's copy in the cloud.
     console.error('[Velmora] Registro ilegível, deixado como está:', key, error)
-    void write([`${storageKey('pendrel-unreadable')}/${hashOf(value)}`], ([copy]) => [copy ? undefined : value])
   }
 }
