@@ -286,7 +286,7 @@ export const storeMessages = (thread: Thread, messages: ChatMessage[]) => storeC
 export const restoreRecord = (thread: Thread) => {
   const { key, revision } = recordHomes.get(thread) ?? {}
   if (!key || !revision) return
-  void write([key], ([record]) => [record ? undefined : toStoredThread(thread, revision)[0]], [])
+  void write([key], ([record], isUnread) => [record || isUnread ? undefined : toStoredThread(thread, revision)[0]], [])
 }
 
 /** Syncs only after the write, which notes what the cloud lacks. */
