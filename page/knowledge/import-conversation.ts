@@ -19,7 +19,7 @@ const transcriptOf = (messages: ChatMessage[]) => {
 /** Adds the conversation and the knowledge of one thread to the knowledge of another. */
 export const importConversation = async (source: Thread, target: Thread, messages: ChatMessage[]) => {
   const from = knowledgeId(source)
-  // Cards only repeat what comes with the thread's knowledge.
+  // Cards repeat what comes with the thread's knowledge, and plans are left out, too.
   const spoken = messages.filter(({ isHtml }) => !isHtml)
   if (!spoken.length) return copyKnowledge(target, from)
   const name = `Conversa importada - ${(source.title || 'thread').replace(/[\\/:*?"<>|]/g, '-').slice(0, 80)}.md`

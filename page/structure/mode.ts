@@ -3,6 +3,7 @@ import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import { coopToast } from '../kernel/toast'
+import { activeThread } from '../threads/thread'
 import { plansIn } from './plan'
 import { abrirTrilhaEstruturas } from './trail-dialog'
 
@@ -18,7 +19,7 @@ export const setEstruturaMode = (on: boolean) => {
   const was = state.estruturaModeActive
   state.estruturaModeActive = on
   redraw()
-  if (was && !on && plansIn(state.currentChatMessages).length) return abrirTrilhaEstruturas(true)
+  if (was && !on && plansIn(activeThread()?.messages ?? []).length) return abrirTrilhaEstruturas(true)
   coopToast(
     on
       ? t('Modo Estrutura ligado — primeiro o plano, depois a execução. Fica ligado até você desligar.')

@@ -16,8 +16,8 @@ import {
 import { cloud } from './kit-cloud'
 
 /**
- * GAMES=20 STEPS=1500 SEED=7 node node_modules/vitest/vitest.mjs run --project unit page/sync/game plays more and longer games,
- * and repeats the same ones.
+ * GAMES=20 STEPS=1500 SEED=7 node node_modules/vitest/vitest.mjs run --project unit page/sync/game plays more and longer games.
+ * With the same seed, the windows do the same things in the same order, though not at the same moments.
  */
 const GAMES = Number(process.env.GAMES ?? 1)
 const STEPS = Number(process.env.STEPS ?? 300)

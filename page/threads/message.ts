@@ -29,11 +29,14 @@ export interface ChatMessage {
   mid: string
   /** "mcp" and "mcp-widget" are tool cards. Any other value comes from a newer version: at most `content` is shown. */
   role: 'user' | 'ai' | 'system' | 'mcp' | 'mcp-widget' | (string & {})
-  /** Markdown from a model, plain text from a person, HTML if `isHtml` is set. */
+  /** Markdown from a model, plain text from a person, or a card if `isHtml` is set. */
   content?: string
   /** The program's phrases in `content`. People in a room get them in their own language. */
   ownWords?: ProgramPhrase[]
-  /** `content` is a card's HTML. It is sanitised whenever it is shown, so its buttons have `data-act` instead of handlers. */
+  /**
+   * `content` is a card's HTML, or the text of a plan (`estrutura`). HTML is sanitised whenever it is shown, so its buttons have
+   * `data-act` instead of handlers.
+   */
   isHtml?: boolean
   /** Creation time in ms. Without it, the bubble shows no time. */
   ts?: number
@@ -71,6 +74,8 @@ export interface ChatMessage {
   isUnsearched?: boolean
   /** A file that was read for the model: always sent, never shown. */
   isWorkspaceContext?: boolean
+  /** A note of the program about the linked folder, with names from it: nobody else gets it. */
+  isWorkspaceNotice?: boolean
   /** Address of the picture that was generated for this message. It works for 24 hours. */
   genImageUrl?: string
   /** The request for a generated picture. It is set before the picture exists, and stays if that fails. */

@@ -90,8 +90,6 @@ export const saveDraftSoon = () => {
 export const activateThread = (thread: Thread) => {
   saveDraft()
   state.activeThreadId = thread.id
-  state.currentChatMessages = thread.messages
-  state.currentThreadAttachments = thread.attachments
   state.promptText = openDraft(thread.id)
   discardVirginThreads(thread.id)
   applyThreadKind()
@@ -105,8 +103,6 @@ export const deactivateThread = () => {
   state.promptText = openDraft(null)
   discardVirginThreads()
   state.activeThreadId = null
-  state.currentChatMessages = []
-  state.currentThreadAttachments = []
   // The next prompt begins a new thread, which doesn't inherit the mode or the model server of this one.
   applyThreadKind()
   changes.tell(null)

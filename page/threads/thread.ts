@@ -149,9 +149,6 @@ declare module '../kernel/state' {
     threads: Thread[]
     /** The id of the open thread, on the chat screen or in the grid's chat; null if there is none. */
     activeThreadId: number | null
-    /** The `messages` array of the open thread itself, not a copy. */
-    currentChatMessages: ChatMessage[]
-    currentThreadAttachments: ThreadAttachment[]
     /** The text in the prompt box. */
     promptText: string
     /** The open thread's mode. */
@@ -163,8 +160,6 @@ declare module '../kernel/state' {
 accountState(() => ({
   threads: [],
   activeThreadId: null,
-  currentChatMessages: [],
-  currentThreadAttachments: [],
   promptText: '',
   currentMode: 'texto',
   trackerEnabled: false,

@@ -16,7 +16,7 @@ export interface AccessLayers {
   role?: AccessSettings
   /** What the platform gives their role. */
   standard: Switches
-  /** What their organisation may use at most. */
+  /** The most that any one person of their organisation may use. */
   ceiling?: AccessSettings
 }
 
