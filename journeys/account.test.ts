@@ -387,7 +387,7 @@ test('changing the language translates all texts at once and keeps typed text', 
   await page.getByRole('button', { name: 'Configuración' }).waitFor()
   await expect.poll(() => page.locator('#promptInput').inputValue()).toBe('um começo')
   await agent.dblclick()
-  await page.getByText('Auto MCP activado — pero').waitFor()
+  await page.getByText('Auto MCP activado, pero').waitFor()
 
   // The account's language is used on all its devices.
   const other = await (await newDevice()).newPage()

@@ -20,7 +20,7 @@ try {
   // Names the place, since a wrong VELMORA_DATA looks as if all accounts were lost.
   const place = settings.DATABASE_URL ? 'the database' : settings.data
   const invitation = service.invite
-    ? `\nNobody runs it yet, with its data in ${place}. Invitation code for the first administrator:\n${service.invite}`
+    ? `\nNobody runs it yet, with its data in ${place}. Invite code for the first administrator:\n${service.invite}`
     : ''
   // A single write, so that a program which waits for the address gets the code with it.
   console.log(`Velmora is at ${service.url} (Ctrl+C stops it)${invitation}`)

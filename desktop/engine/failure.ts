@@ -16,7 +16,7 @@ export const WITHDRAWN = {
 export const INTERRUPTED = { message: 'Interrompido pela pessoa.' }
 
 /** What people read about an invalid call. The details are only for the model. */
-export const INVALID_CALL = { text: 'O agente pediu isto com um erro, e nada foi feito.' }
+export const INVALID_CALL = { text: 'O pedido do agente tinha um erro, e nada foi feito.' }
 
 /** The reason for refusing a change while the access is read-only. */
 export const READ_ONLY_ACCESS = {

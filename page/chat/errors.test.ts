@@ -73,6 +73,6 @@ test('the error of a failed reply is shown in the current language', async () =>
   expect(failureOf(message)).toBe('Erro ao conectar: Falha de conexão. Verifique sua internet. Tente novamente.')
   vi.stubGlobal('document', { documentElement: {} })
   await setLanguage('en')
-  expect(failureOf(message)).toMatch(/^Connection error: .* internet\. Try again\.$/)
+  expect(failureOf(message)).toMatch(/^Couldn't get an answer: .* internet\. Try again\.$/)
   await setLanguage('pt')
 })

@@ -141,7 +141,7 @@ const tellShared = (thread: Thread) =>
   showAlert(
     [
       t('Esta thread está compartilhada numa sala.'),
-      t('O que se escreve nela passa pelo servidor da Velmora e chega a todos os participantes.'),
+      t('O que se escreve nela passa pelo servidor do Velmora e chega a todos os participantes.'),
       t('Cada pergunta vai, com a conversa da sala, para a IA de quem pergunta. As suas vão para: {ia}.', {
         ia: providerFor(thread)?.name ?? t('nenhuma IA'),
       }),

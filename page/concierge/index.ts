@@ -6,6 +6,7 @@ import { threadActions } from '../chat/header'
 import { openChatFoot } from '../home/open-chat'
 import { frame, isPhone } from '../kernel/frame'
 import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { shortcuts, shortcutText } from '../kernel/shortcuts'
 import { state } from '../kernel/state'
@@ -37,8 +38,8 @@ frame.corner.add({
     isAvailable()
       ? html`<button
           class="btn quiet concierge-button"
-          title=${`Concierge (${shortcutText('k')})`}
-          aria-label=${state.view === 'grid' ? `Concierge ${shortcutText('k')}` : 'Concierge'}
+          title=${`${t('Concierge')} (${shortcutText('k')})`}
+          aria-label=${state.view === 'grid' ? `${t('Concierge')} ${shortcutText('k')}` : t('Concierge')}
           @click=${alternarConcierge}
         >${icon('sparkles')}<span>Concierge</span> ${state.view === 'grid' ? html`<kbd>${shortcutText('k')}</kbd>` : nothing}</button>`
       : nothing,

@@ -82,7 +82,7 @@ export const knowledgeAnalisarUrl = async (thread: Thread, url: string, wanted?:
     return place && analyse(thread, source, place, signal)
   }
   const text = t(
-    'Ler esta página fora deste aparelho?\n\n{url}\n\nO servidor da Velmora abre o endereço, e a IA na nuvem resume a página. Nada mais desta thread sai daqui, e nada fica guardado lá.',
+    'Ler esta página fora deste aparelho?\n\n{url}\n\nO servidor do Velmora abre o endereço, e a IA na nuvem resume a página. Nada mais desta thread sai daqui, e nada fica guardado lá.',
     { url },
   )
   if (!(await askConfirmation(text, t('Ler a página'))) || signal?.aborted) return null

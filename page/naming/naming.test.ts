@@ -65,6 +65,7 @@ test.each([
   '请把这个对话改名为东京旅行',
   '给这个聊天起个新名字',
   '修改这个对话的标题',
+  '重命名这个话题',
   'Renomeie esta aba para Janeiro',
   'Crie um título para a conversa, com no máximo cinco palavras',
   'Rename this chat Holidays',

@@ -100,7 +100,7 @@ const PHRASINGS: Phrasing[] = [
     this: 'эт\\S+|наш\\S*',
     the: '',
     thread: '(?:чат|бесед|диалог|разговор|тред|ветк)\\S{0,2}',
-    called: 'в|на|по(?:\\S*[ежчшщ]е)?|как|\\S+чески|потому|если|пожалуиста',
+    called: 'во?|на|по(?:\\S*[ежчшщ]е)?|как|\\S+чески|потому|если|пожалуиста',
   },
 ]
 
@@ -135,7 +135,7 @@ const requestPattern = ({
 
 /** Chinese puts no spaces between its words. */
 const chinesePattern = () => {
-  const thisThread = '(?:这个|这段|这|此|本|当前)(?:对话|会话|聊天|线程)'
+  const thisThread = '(?:这个|这段|这|此|本|当前)(?:对话|会话|聊天|话题|线程)'
   const name = '(?:名字|名称|标题|标签)'
   const names = `${name}(?:[和与及]${name})?`
   const end = '(?=[\\s为成叫作吧吗好让])'

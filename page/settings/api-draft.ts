@@ -86,7 +86,8 @@ export const applyPreset = (form: ApiDraft, apis: ModelProvider[]) => {
   }
 }
 
-export const listedModels = ({ fields }: ApiDraft) => catalogoModelIds(fields.models.split(',').map(one => one.trim()))
+export const listedModels = ({ fields }: ApiDraft) =>
+  catalogoModelIds(fields.models.split(/[,，、]/).map(one => one.trim()))
 
 export const defaultModelOf = (form: ApiDraft) => {
   const models = listedModels(form)

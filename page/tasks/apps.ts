@@ -67,7 +67,7 @@ export const TASK_APPS: TaskApp[] = [
     icon: 'square-kanban',
     color: '#2684ff',
     fields: [
-      { k: 'domain', label: 'Domínio do Jira', type: 'text', ph: 'empresa.atlassian.net' },
+      { k: 'domain', label: 'Domínio do Jira', type: 'text', ph: 'acme.atlassian.net' },
       { k: 'email', label: 'E-mail da conta Atlassian', type: 'text', ph: 'voce@empresa.com' },
       secret('API token', 'Cole o API token'),
     ],

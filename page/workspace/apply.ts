@@ -32,7 +32,8 @@ const mayWrite = (path: string, text: string, change = '') => {
 /** Writes code from a reply into a file of the thread's folder, or anywhere else that the person allows. */
 export const applyFromChatBlock = async (button: Element, { thread = activeThread()! }: ActionContext) => {
   const { folderPath, messages } = thread
-  if (!folderPath) return showAlert(t('Nenhuma pasta vinculada. Clique em "Pasta" no chat para selecionar.'))
+  if (!folderPath)
+    return showAlert(t('Nenhuma pasta vinculada. Escolha uma com "Adicionar pasta", no painel ao lado da conversa.'))
   if (!window.workspace) return showAlert(t('Aplicar em um arquivo só é possível no programa de desktop do Velmora.'))
   const refuse = (why: string) => showAlert(t('Erro ao salvar: ') + t(why))
   if (!isLinkedHere(thread)) return refuse(NOT_CHOSEN)

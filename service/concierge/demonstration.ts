@@ -61,7 +61,7 @@ const REQUESTS: [RegExp, (found: string[], snapshot: ConciergeSnapshot | null) =
     () => actionMarker('abrir-config'),
   ],
   [
-    /^(?:envie|send|envía|envia|отправь|发送)\s*(?:o|the|el)?\s*(?:prompt|промпт|提示)\s*(.+)$/i,
+    /^(?:envie|send|envía|envia|отправь|发送)\s*(?:o|the|el)?\s*(?:prompt|промпт|提示词?)\s*(.+)$/i,
     ([text]) => actionMarker('enviar-prompt', nameIn(text)),
   ],
   [

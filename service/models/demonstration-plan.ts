@@ -27,13 +27,13 @@ export const PLANS = {
   },
   es: {
     approach:
-      'Plan de demostración, hecho por reglas: mirar "{subject}" desde tres lados y reunirlo todo en una decisión. Edita lo que quieras antes de ejecutarlo.',
+      'Plan de demostración, hecho con reglas fijas: analizar "{subject}" desde tres ángulos y reunirlo todo en una decisión. Edita lo que quieras antes de ejecutarlo.',
     branches: [
       ['Objetivo', 'Qué tiene que entregar "{subject}", y para quién.'],
-      ['Caminos', 'Las opciones posibles, con el coste y el plazo de cada una.'],
+      ['Caminos', 'Las opciones posibles, con el precio y el plazo de cada una.'],
       ['Riesgos', 'Qué puede salir mal y cómo notarlo pronto.'],
     ],
-    questions: ['¿Cómo sabremos que funcionó?', '¿Quién decide, y hasta cuándo?'],
+    questions: ['¿Cómo sabremos que funcionó?', '¿Quién decide, y para cuándo?'],
     steps: ['Escribir el objetivo en una frase', 'Comparar dos opciones', 'Fijar la fecha de la decisión'],
   },
   ru: {

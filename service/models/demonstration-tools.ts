@@ -21,13 +21,13 @@ export const TOOL_REPLIES = {
   },
   es: {
     unused:
-      'Soy el **modelo de demostración**, que trabaja por reglas. Escribe el nombre de una herramienta en tu pedido y propondré la llamada. Estas están en línea:\n\n{tools}\n\nPara varios pasos, escribe una llamada por línea, con sus argumentos en JSON:\n\n{script}',
+      'Soy el **modelo de demostración**, que sigue reglas fijas. Escribe el nombre de una herramienta en tu petición y propondré la llamada. Estas están en línea:\n\n{tools}\n\nPara varios pasos, escribe una llamada por línea, con sus argumentos en JSON:\n\n{script}',
     used: 'Las herramientas respondieron. Soy el **modelo de demostración** y no interpreto nada: muestro lo que llegó.\n\n{results}',
   },
   ru: {
     unused:
       'Я **демонстрационная модель** и работаю по правилам. Напишите в запросе название инструмента, и я предложу вызов. Сейчас в сети:\n\n{tools}\n\nДля нескольких шагов пишите по одному вызову в строке, с аргументами в JSON:\n\n{script}',
-    used: 'Инструменты ответили. Я **демонстрационная модель** и ничего не толкую: показываю то, что пришло.\n\n{results}',
+    used: 'Инструменты ответили. Я **демонстрационная модель** и ничего не объясняю: показываю то, что пришло.\n\n{results}',
   },
   zh: {
     unused:

@@ -35,24 +35,24 @@ export const WORDS = {
     asked: /ingl[eê]s|english|английск|英语|英文/i,
     greeting: 'Hello! Good to have you here.',
     intro:
-      "I'm Velmora's **demonstration model**: a small program that answers by rules, and *not an AI*. Everything around me is real: the thread, the sending, the reply that arrives bit by bit. All that is missing is a model that thinks with you.",
-    picture: 'Your picture arrived here whole, but only a model with vision can tell what is in it.',
+      "I'm Velmora's **demonstration model**: a small program that answers by rules, and *not an AI*. Everything around me is real: the thread, the sending, the answer that arrives bit by bit. All that is missing is a model that thinks with you.",
+    picture: 'Your image arrived here intact, but only a model with vision can tell what is in it.',
     code: 'An example that runs, with the words of your request:',
     how: 'How to connect a real AI',
     steps: [
-      'Open **Settings → AI → Add API** and paste the key of your provider (OpenAI, DeepSeek, OpenRouter, Gemini…).',
+      'Open **Settings → AI → Add API** and paste the key from your provider (OpenAI, DeepSeek, OpenRouter, Gemini…).',
       'Or install **Ollama** on this computer and download a model: Velmora finds it by itself.',
       'Whoever runs the service can also connect an API for everybody, before starting it:',
     ],
     seen: 'What I received from you',
     table: ['Measure', 'Value'],
-    rows: ['Words', 'Characters', 'Your messages in this conversation', 'Pictures'],
+    rows: ['Words', 'Characters', 'Your messages in this conversation', 'Images'],
     options: [
       'Add the key of an API in Settings',
       'Install Ollama on this computer',
       'Keep exploring Velmora with the demonstration model',
     ],
-    summary: 'This is a demonstration reply, made by rules; connect an API or Ollama to talk with an AI.',
+    summary: 'This is a demonstration answer, made by rules; connect an API or Ollama to talk with an AI.',
     thoughts: [
       'I read the request: "{subject}".',
       'I counted {words} words and looked up which language to answer in.',
@@ -64,13 +64,13 @@ export const WORDS = {
     asked: /espa[nñ]h?ol|spanish|испанск|西班牙语/i,
     greeting: '¡Hola! Qué bueno tenerte aquí.',
     intro:
-      'Soy el **modelo de demostración** de Velmora: un pequeño programa que responde por reglas, y *no una IA*. Todo a mi alrededor es de verdad: el hilo, el envío, la respuesta que llega poco a poco. Solo falta un modelo que piense contigo.',
+      'Soy el **modelo de demostración** de Velmora: un pequeño programa que responde con reglas fijas, y *no una IA*. Todo a mi alrededor es de verdad: el hilo, el envío, la respuesta que llega poco a poco. Solo falta un modelo que piense contigo.',
     picture: 'Tu imagen llegó entera hasta aquí, pero solo un modelo con visión puede decir qué hay en ella.',
-    code: 'Un ejemplo que funciona, con las palabras de tu pedido:',
+    code: 'Un ejemplo que funciona, con las palabras de tu petición:',
     how: 'Cómo conectar una IA de verdad',
     steps: [
       'Abre **Configuración → IA → Añadir API** y pega la clave de tu proveedor (OpenAI, DeepSeek, OpenRouter, Gemini…).',
-      'O instala **Ollama** en este ordenador y descarga un modelo: Velmora lo encuentra solo.',
+      'O instala **Ollama** en este equipo y descarga un modelo: Velmora lo encuentra solo.',
       'Quien administra el servicio también puede conectar una API para todos, antes de iniciarlo:',
     ],
     seen: 'Lo que recibí de ti',
@@ -78,13 +78,13 @@ export const WORDS = {
     rows: ['Palabras', 'Caracteres', 'Tus mensajes en esta conversación', 'Imágenes'],
     options: [
       'Añadir la clave de una API en Configuración',
-      'Instalar Ollama en este ordenador',
+      'Instalar Ollama en este equipo',
       'Seguir explorando Velmora con el modelo de demostración',
     ],
     summary:
-      'Esta es una respuesta de demostración, hecha por reglas; conecta una API u Ollama para hablar con una IA.',
+      'Esta es una respuesta de demostración, hecha con reglas fijas; conecta una API u Ollama para hablar con una IA.',
     thoughts: [
-      'Leí el pedido: "{subject}".',
+      'Leí tu petición: "{subject}".',
       'Conté {words} palabras y miré en qué idioma debo responder.',
       'No soy una IA, así que no voy a inventar una respuesta: voy a mostrar cómo funciona la conversación y cómo conectar un modelo.',
     ],
@@ -99,13 +99,13 @@ export const WORDS = {
     code: 'Рабочий пример со словами вашего запроса:',
     how: 'Как подключить настоящий ИИ',
     steps: [
-      'Откройте **Настройки → ИИ → Добавить API** и вставьте ключ своего поставщика (OpenAI, DeepSeek, OpenRouter, Gemini…).',
+      'Откройте **Настройки → ИИ → Добавить API** и вставьте ключ своего провайдера (OpenAI, DeepSeek, OpenRouter, Gemini…).',
       'Или установите **Ollama** на этот компьютер и скачайте модель: Velmora найдёт её сама.',
       'Тот, кто управляет сервисом, может подключить API сразу для всех перед запуском:',
     ],
     seen: 'Что я получила от вас',
     table: ['Показатель', 'Значение'],
-    rows: ['Слова', 'Символы', 'Ваши сообщения в этой беседе', 'Изображения'],
+    rows: ['Слова', 'Символы', 'Ваши сообщения в этом разговоре', 'Изображения'],
     options: [
       'Добавить ключ API в настройках',
       'Установить Ollama на этот компьютер',
@@ -115,9 +115,9 @@ export const WORDS = {
     thoughts: [
       'Запрос прочитан: «{subject}».',
       'Слов в нём: {words}. Проверяю, на каком языке отвечать.',
-      'Я не ИИ и не стану выдумывать ответ: покажу, как устроена беседа и как подключить модель.',
+      'Я не ИИ и не стану выдумывать ответ: покажу, как устроен разговор и как подключить модель.',
     ],
-    untitled: 'Первая беседа',
+    untitled: 'Первый разговор',
   },
   zh: {
     asked: /chin[eê]s|mandarim|chinese|китайск|中文|汉语/i,
@@ -128,7 +128,7 @@ export const WORDS = {
     code: '一个可以运行的示例，用的是你请求里的文字：',
     how: '如何接入真正的 AI',
     steps: [
-      '打开**设置 → AI → 添加 API**，粘贴你的服务商密钥（OpenAI、DeepSeek、OpenRouter、Gemini……）。',
+      '打开**设置 → AI → 添加 API**，粘贴提供商给你的密钥（OpenAI、DeepSeek、OpenRouter、Gemini……）。',
       '或者在这台电脑上安装 **Ollama** 并下载一个模型：Velmora 会自动找到它。',
       '管理服务的人也可以在启动前为所有人接入一个 API：',
     ],

@@ -26,7 +26,7 @@ const draft = ownState('newInvites', () => ({
 /** Splits a pasted list of addresses at commas, semicolons and line breaks. */
 export const addressesIn = (text: string) =>
   text
-    .split(/[,;\n\r]+/)
+    .split(/[,;，；、\n\r]+/)
     .map(one => one.trim().toLowerCase())
     .filter(Boolean)
 

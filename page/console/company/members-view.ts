@@ -26,7 +26,7 @@ const pendingRow = (invite: InviteEntry) => {
     ${seesPlatform() ? html`<td class="onboarding faint">—</td>` : nothing}
     <td class="tools"><span class="member-tools">
       ${rowAction('copy', t('Copiar código'), email!, () => adminCopiarConvite(invite))}
-      ${rowAction('x', t('Cancelar'), email!, () => adminRevogarConvite(invite), 'ends')}
+      ${rowAction('x', t('Cancelar convite'), email!, () => adminRevogarConvite(invite), 'ends')}
     </span></td>
   </tr>`
 }

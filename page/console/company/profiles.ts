@@ -101,7 +101,7 @@ const view = (bar: unknown) => html`
     const orgId = focusedOrganisation()
     if (!orgId) {
       return html`<p class="console-card console-empty">
-        Nenhuma empresa cadastrada ainda. Crie uma em <b>Empresa → Criar empresa</b> para definir perfis e cotas.
+        Nenhuma empresa cadastrada ainda. Crie uma em <b>Organização → Criar empresa</b> para definir perfis e cotas.
       </p>`
     }
     return limitsOf(orgId).view(

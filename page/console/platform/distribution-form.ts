@@ -25,7 +25,7 @@ const FIELDS: { name: keyof ServerFields; label: string; help: string; example?:
     name: 'url',
     label: 'Endereço na nuvem (https://...) — opcional',
     help: 'Para servidores hospedados na internet (modelo Magnific/Claude connectors): o usuário não instala nada e o login do provedor abre no navegador. Se preencher, deixe o comando vazio — use um OU outro.',
-    example: 'https://mcp.exemplo.com/mcp',
+    example: 'https://mcp.example.com/mcp',
   },
   {
     name: 'command',
@@ -46,11 +46,11 @@ const FIELDS: { name: keyof ServerFields; label: string; help: string; example?:
   },
 ]
 
-const RECIPES = `https://mcp.exemplo.com/mcp
+const RECIPES = `https://mcp.example.com/mcp
 
-mcp add --transport http exemplo https://mcp.exemplo.com/mcp
+mcp add --transport http example https://mcp.example.com/mcp
 
-{ "mcpServers": { "arquivos": { "command": "npx", "args": ["-y", "@modelcontextprotocol/server-filesystem", "/docs"] } } }`
+{ "mcpServers": { "files": { "command": "npx", "args": ["-y", "@modelcontextprotocol/server-filesystem", "/docs"] } } }`
 
 const field = ({ fields, explained }: ServerForm, { name, label, help, example = '' }: (typeof FIELDS)[number]) => {
   const text = t(label, { lista: ALLOWED_COMMANDS.join(', ') })

@@ -52,7 +52,7 @@ const profile = ({ nome, perfil: stored }: { nome: string; perfil: OrganisationP
     <p class="muted">Serve para o assistente entender o contexto de vocês — e para você não escrever as instruções do zero.</p>
     <div class="system-fields">
       <label><span>Nome</span><input class="field" readonly .value=${nome} /></label>
-      ${text('site', t('Site'), 'www.suaempresa.com.br', 300)}
+      ${text('site', t('Site'), 'www.example.com', 300)}
       ${text('setor', t('Setor (em poucas palavras)'), t('engenharia civil, agência de publicidade, clínica...'), 200)}
       <label>
         <span>Tamanho</span>

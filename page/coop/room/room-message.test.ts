@@ -48,7 +48,7 @@ test('the analysis of a web page shows in the reader’s language too', async ()
   const { content, ownWords } = analysisForRoom(page as AnalysisCard)
   await setLanguage('en')
   expect(sent({ content, ownWords: JSON.stringify(ownWords) })!.content).toBe(
-    'Analysis of **Piscina** — analysed for the chat (not kept in the base). Partial text: 4/9 characters.\n\nhttps://a.exemplo/b\n\nÉ funda.',
+    'Analysis of **Piscina** — analyzed for the chat (not saved to the knowledge base). Partial text: 4/9 characters.\n\nhttps://a.exemplo/b\n\nÉ funda.',
   )
   await setLanguage('pt')
 })

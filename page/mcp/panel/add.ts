@@ -66,12 +66,12 @@ const mcpSalvarAdd = (event: Event) => {
 }
 
 const SERVER = edition.isDesktop
-  ? '"arquivos": { "command": "npx", "args": ["-y", "@modelcontextprotocol/server-filesystem", "/docs"] }'
-  : '"exemplo": { "url": "https://mcp.exemplo.com/mcp" }'
+  ? '"files": { "command": "npx", "args": ["-y", "@modelcontextprotocol/server-filesystem", "/docs"] }'
+  : '"example": { "url": "https://mcp.example.com/mcp" }'
 
-const EXAMPLES = `https://mcp.exemplo.com/mcp
+const EXAMPLES = `https://mcp.example.com/mcp
 
-mcp add --transport http exemplo https://mcp.exemplo.com/mcp
+mcp add --transport http example https://mcp.example.com/mcp
 
 { "mcpServers": { ${SERVER} } }`
 

@@ -16,7 +16,7 @@ export const programFields = () => html`
       name="args"
       autocomplete="off"
       spellcheck="false"
-      placeholder=${'-y @modelcontextprotocol/server-filesystem "C:\\Meus arquivos"'}
+      placeholder=${'-y @modelcontextprotocol/server-filesystem "C:\\Docs 2027"'}
     />
   </label>
   <label>
