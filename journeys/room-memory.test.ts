@@ -213,7 +213,7 @@ test('a room and its model get only what was shared there, and what people write
   await expect.poll(() => second.getByRole('article', { name: 'Proposta' }).count()).toBe(1)
 })
 
-test('an organisation’s documents and instructions are used only if all people in the room belong to it, and all see the sources', async () => {
+test('an organisation’s documents and instructions are used only while all people in the room belong to it, and all see the sources', async () => {
   const api = await startScriptedApi()
   const vendors = await startFakeVendors({
     'pt.wikipedia.org/w/api.php': {
@@ -235,7 +235,9 @@ test('an organisation’s documents and instructions are used only if all people
   })
   await service.backend.store.execute("insert into instructions values ('org:acme', 'Cite a norma interna.', 1)")
   const enterAs = async (person: Person, code: string) => {
-    const page = await (await newDevice()).newPage()
+    const device = await newDevice()
+    await device.clock.install()
+    const page = await device.newPage()
     await signUp(page, service.url, person, code)
     return page
   }
@@ -280,6 +282,19 @@ test('an organisation’s documents and instructions are used only if all people
   expect(await ask('Quando a piscina é aquecida?')).toMatch(/norma interna.*somente aos sábados/)
   await conversation(colleague).getByRole('button', { name: 'Fontes' }).click()
   await colleague.getByRole('dialog').getByRole('link', { name: 'Piscina' }).waitFor()
+
+  /** Moves the colleague, who stays in the room, to another organisation, and waits until the host's page knows. */
+  const moveColleague = async (organisation: string) => {
+    const sql = `update members set org_id = ? where uid = (select uid from members where code = 'COLEGA')`
+    await service.backend.store.execute(sql, [organisation])
+    const update = host.waitForResponse(/company-members/)
+    await host.clock.runFor('05:00')
+    await (await update).finished()
+  }
+  await moveColleague('outra')
+  expect(await ask('Quando a piscina é aquecida agora?')).not.toMatch(/norma interna|somente aos sábados/)
+  await moveColleague('acme')
+  expect(await ask('Em que dias a piscina é aquecida?')).toMatch(/norma interna.*somente aos sábados/)
   await enter(outsider)
   expect(await ask('E quando a piscina é limpa?')).not.toMatch(/norma interna|somente aos sábados/)
 })

@@ -22,8 +22,9 @@ accountState(() => ({ colleagues: null }))
 /** Whom this person has invited: the room's code and the account's id, with a space between. */
 const invited = ownState('coopInvited', () => ({ all: new Set<string>() }))
 
+/** Loads the list. An earlier one stays until the new one has arrived. */
 export const loadColleagues = async () => {
-  const loaded: NonNullable<typeof state.colleagues> = {}
+  const loaded: NonNullable<typeof state.colleagues> = { ...state.colleagues, failure: undefined }
   state.colleagues = loaded
   try {
     // A guest belongs to no company, and the service would refuse the request.
@@ -93,7 +94,7 @@ const searchableList = (roomId: string, absent: Colleague[]) => {
 
 const colleagueList = (roomId: string) => {
   const { list, failure } = state.colleagues!
-  if (failure) {
+  if (!list && failure) {
     return html`<p class="says-bad" role="alert">${failure}</p>
       <button class="btn small" @click=${loadColleagues}>Tentar novamente</button>`
   }

@@ -1,6 +1,5 @@
 import { addAccountHooks } from '../../account/lifecycle'
 import { frame } from '../../kernel/frame'
-import { state } from '../../kernel/state'
 import { integrations } from '../../settings/integrations'
 import { inviteWays } from '../room/dialog'
 import { roomParts } from '../room/session'
@@ -13,8 +12,19 @@ inviteWays.add(
   { name: 'colleagues', order: 20, view: colleagues },
 )
 
+/** How often the list of colleagues is loaded again during a session, in ms: somebody may leave the company, or join it. */
+const COLLEAGUES_REFRESH_MS = 300_000
+
 // `readersOf` needs the list: a model may use the company's knowledge if only colleagues are in the room.
-roomParts.add({ name: 'colleagues', order: 60, begin: () => void (state.colleagues?.list ?? loadColleagues()) })
+roomParts.add({
+  name: 'colleagues',
+  order: 60,
+  begin(_, room) {
+    void loadColleagues()
+    const refresh = setInterval(loadColleagues, COLLEAGUES_REFRESH_MS)
+    room.onEnd.push(() => clearInterval(refresh))
+  },
+})
 
 integrations.add({ name: 'team-chats', order: 20, onShow: chatShareAtualizarBadges, view: chatShareSettings })
 
