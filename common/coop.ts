@@ -33,6 +33,8 @@ export interface Colleague {
   uid: string
   nome: string
   email?: string
+  /** Locked out, and so nobody to invite. */
+  disabled?: true
 }
 
 /** Invites a colleague into a room that the caller is in. */

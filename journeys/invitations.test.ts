@@ -8,6 +8,7 @@ import {
   ana,
   atTheEnd,
   bruno,
+  makeAccount,
   newDevice,
   newTestSequence,
   signInNewAccount,
@@ -34,6 +35,9 @@ const startRoom = async (page: Page) => {
 
 test('a colleague can be invited to a room with one click, and joins with another', async () => {
   await service.backend.live.update({ 'invites/ACME': { active: true, role: 'member', orgId: 'acme' } })
+  // Somebody who is locked out can't be invited.
+  await makeAccount(service.url, { ...ana, email: 'antiga@exemplo.com' }, 'ACME')
+  await service.backend.store.execute('insert into disabled_members select uid from members')
   const host = await (await newDevice()).newPage()
   const colleague = await (await newDevice()).newPage()
   await signInNewAccount(host, service.url, ana, 'ACME')

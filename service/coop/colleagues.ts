@@ -13,20 +13,23 @@ export const addColleagues = (backend: Backend) => {
     uid,
     name,
     email,
+    disabled,
   }: {
     uid: string
     name: string
     email: string
+    disabled: number
   }): Promise<Colleague> => {
     // At first, the name of a new member is only in the live database.
     const nome = name || text(await live.get(`users/${uid}/profile/name`, 1000))
-    return { uid, nome: nome || email, ...(email && { email }) }
+    return { uid, nome: nome || email, ...(email && { email }), ...(disabled && { disabled: true }) }
   }
 
   addRoute(backend, listColleagues, {}, async (_, { uid, member }) => {
     const empresa = member?.orgId ?? null
     const { rows } = await store.execute(
-      `select uid, coalesce(name, '') as name, coalesce(email, '') as email from members left join profiles using (uid)
+      `select uid, coalesce(name, '') as name, coalesce(email, '') as email, gone.uid is not null as disabled
+        from members left join profiles using (uid) left join disabled_members gone using (uid)
         where org_id = ? and uid <> ?`,
       [empresa, uid],
     )
@@ -36,9 +39,11 @@ export const addColleagues = (backend: Backend) => {
 
   addRoute(backend, inviteColleague, {}, async ({ roomId, uid }, caller) => {
     const orgId = caller.member?.orgId
-    if (!orgId || (await members.get(uid))?.orgId !== orgId) {
+    const colleague = await members.get(uid)
+    if (!orgId || colleague?.orgId !== orgId) {
       throw new Refusal(403, 'Só colegas da mesma empresa podem ser convidados por aqui.')
     }
+    if (colleague.disabled) throw new Refusal(403, 'A conta desta pessoa foi desativada.')
     const [deNome, titulo, code] = await Promise.all(
       [`participants/u_${caller.uid}/name`, 'meta/threadTitle', 'meta/code'].map(place =>
         live.get(`rooms/${roomId}/${place}`),

@@ -189,6 +189,10 @@ test('people can invite only colleagues into their rooms', async () => {
   ] as const) {
     expect((await who.call('/coop/invite', { roomId: 'JKLM', uid })).status).toBe(403)
   }
+
+  await service.backend.members.setDisabled(davi.uid, true)
+  expect((await bia.call('/coop/company-members')).body.membros).toMatchObject([{ nome: 'Davi', disabled: true }])
+  expect((await bia.call('/coop/invite', { roomId: 'JKLM', uid: davi.uid })).status).toBe(403)
 })
 
 test('visitors see that a room is full, and can only sign up if they have been in a room', async () => {

@@ -102,7 +102,7 @@ const colleagueList = (roomId: string) => {
   if (!list.length) {
     return html`<p class="faint">Você não está numa empresa. Usuários de empresas diferentes ou domésticos entram apenas pelo código da sala.</p>`
   }
-  const absent = list.filter(({ uid }) => !coopParticipant(`u_${uid}`))
+  const absent = list.filter(({ uid, disabled }) => !disabled && !coopParticipant(`u_${uid}`))
   return absent.length
     ? searchableList(roomId, absent)
     : html`<p class="faint">Todos os colegas já estão na sessão.</p>`
