@@ -39,6 +39,7 @@ const codes = [
   code('OPEN'),
   code('FOR-IVO', { email: 'ivo@mar.com', orgId: 'mar' }),
   code('USED', { email: 'rui@mar.com', orgId: 'mar', uses: 1 }),
+  code('SECOND', { email: 'rui@mar.com', orgId: 'mar' }),
   code('GONE', { email: 'bia@mar.com', orgId: 'mar', active: false }),
 ]
 

@@ -24,10 +24,13 @@ export const filterMembers = (
   const term = searchable(termo.trim())
   const matches = (...texts: string[]) => !term || texts.some(text => searchable(text).includes(term))
   const hasRole = (role: string) => papel === 'todos' || role === papel
+  // Somebody may have been invited twice, and joined with one of the codes.
+  const joined = new Set(people.map(({ email }) => email))
   return [
     ...codes.filter(
       code =>
         isPending(code) &&
+        !joined.has(code.email!) &&
         status !== 'desativado' &&
         (!orgId || code.orgId === orgId) &&
         hasRole(code.role) &&
