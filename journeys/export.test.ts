@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
+import { readDocument } from '../common/extract/read'
 import { conversation, newThread, openThread, send, waitForReply } from './conversation'
 import {
   ana,
@@ -128,6 +129,26 @@ test('a thread is exported as one HTML file with its pictures, code and cards', 
   await file.getByTitle('Alternar claro e escuro').click()
   await file.reload()
   expect(await file.locator('html').getAttribute('data-theme')).toBe('light')
+})
+
+test('a printed export has all columns of a wide table', async () => {
+  const amounts = Array.from({ length: 12 }, (_, month) => `${month + 10}.345,67`)
+  api.answer = says(`|${' mês |'.repeat(12)}\n|${' --: |'.repeat(12)}\n| ${amounts.join(' | ')} |`)
+  await newThread(page, 'Vendas')
+  await send(page, 'Some isto')
+  await reads(page, amounts[0])
+  await waitForReply(page)
+  const downloading = page.waitForEvent('download')
+  await action(page, 'Salvar HTML')
+  const download = await downloading
+
+  const file = await (await newDevice()).newPage()
+  const path = join(temporaryFolder(), 'vendas.html')
+  await download.saveAs(path)
+  await file.goto(pathToFileURL(path).href)
+  const pdf = new File([new Uint8Array(await file.pdf({ format: 'A4' }))], 'vendas.pdf')
+  const { text } = await readDocument(pdf, { language: 'pt-BR', characterMaps: 'node_modules/pdfjs-dist/cmaps/' })
+  for (const amount of amounts) expect(text).toContain(amount)
 })
 
 test('another account imports the file and continues the conversation', async () => {
