@@ -131,11 +131,11 @@ test('a thread is exported as one HTML file with its pictures, code and cards', 
   expect(await file.locator('html').getAttribute('data-theme')).toBe('light')
 })
 
-test('a printed export has all columns of a wide table', async () => {
+test('a printed export has all columns of a wide table, and prompts with the indentation of their code', async () => {
   const amounts = Array.from({ length: 12 }, (_, month) => `${month + 10}.345,67`)
   api.answer = says(`|${' mês |'.repeat(12)}\n|${' --: |'.repeat(12)}\n| ${amounts.join(' | ')} |`)
   await newThread(page, 'Vendas')
-  await send(page, 'Some isto')
+  await send(page, 'Some isto:\n    def soma():\n\treturn 1')
   await reads(page, amounts[0])
   await waitForReply(page)
   const downloading = page.waitForEvent('download')
@@ -146,6 +146,7 @@ test('a printed export has all columns of a wide table', async () => {
   const path = join(temporaryFolder(), 'vendas.html')
   await download.saveAs(path)
   await file.goto(pathToFileURL(path).href)
+  expect(await file.locator('.bubble.user').innerText()).toBe('Some isto:\n    def soma():\n\treturn 1')
   const pdf = new File([new Uint8Array(await file.pdf({ format: 'A4' }))], 'vendas.pdf')
   const { text } = await readDocument(pdf, { language: 'pt-BR', characterMaps: 'node_modules/pdfjs-dist/cmaps/' })
   for (const amount of amounts) expect(text).toContain(amount)
