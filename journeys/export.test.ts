@@ -134,13 +134,16 @@ test('a thread is exported as one HTML file with its pictures, code and cards', 
 test('a printed export has all columns of a wide table, and prompts with the indentation of their code', async () => {
   const amounts = Array.from({ length: 12 }, (_, month) => `${month + 10}.345,67`)
   api.answer = says(`|${' mês |'.repeat(12)}\n|${' --: |'.repeat(12)}\n| ${amounts.join(' | ')} |`)
-  await newThread(page, 'Vendas')
+  // The name of a file can't have as many bytes.
+  await newThread(page, '年度销售报告'.repeat(20))
   await send(page, 'Some isto:\n    def soma():\n\treturn 1')
   await reads(page, amounts[0])
   await waitForReply(page)
   const downloading = page.waitForEvent('download')
   await action(page, 'Salvar HTML')
   const download = await downloading
+  expect(download.suggestedFilename()).toMatch(/^(年度销售报告)+.*\.html$/)
+  expect(Buffer.byteLength(download.suggestedFilename())).toBeLessThan(240)
 
   const file = await (await newDevice()).newPage()
   const path = join(temporaryFolder(), 'vendas.html')

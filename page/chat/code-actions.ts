@@ -33,10 +33,22 @@ export const copyCodeFromBlock = async (button: HTMLElement) => {
   }, 2000)
 }
 
+/** File systems take names of up to 255 bytes, to which browsers add ".crdownload" for a while, and " (1)" to a second copy. */
+const MAX_NAME_BYTES = 230
+
+/** Shortens a name that is too long for a file, and keeps its ending. Browsers would call the file just "download". */
+const fittingName = (name: string) => {
+  const ending = name.match(/\.\w{1,10}$/)?.[0] ?? ''
+  const bytes = new TextEncoder().encode(name.slice(0, name.length - ending.length))
+  const room = MAX_NAME_BYTES - ending.length
+  // With `stream`, the decoder leaves out a character that was cut.
+  return bytes.length > room ? new TextDecoder().decode(bytes.subarray(0, room), { stream: true }) + ending : name
+}
+
 export const downloadFile = (name: string, type: string, content: BlobPart) => {
   const link = document.createElement('a')
   link.href = URL.createObjectURL(new Blob([content], { type }))
-  link.download = name
+  link.download = fittingName(name)
   link.click()
   // By then the browser has taken the file, however large it is.
   setTimeout(() => URL.revokeObjectURL(link.href), 4000)
