@@ -72,6 +72,14 @@ export const inOneLine = (text: string) =>
     .filter(Boolean)
     .join(' ')
 
+const RAISED_DIGITS = '⁰¹²³⁴⁵⁶⁷⁸⁹'
+
+/** A raised text as it is written in plain text. Without this, 10⁶ would read as 106. Letters stay as they are. */
+export const superscript = (text: string) =>
+  /^\s*[\d+−-]+\s*$/.test(text)
+    ? text.replace(/[\d+−-]/g, sign => RAISED_DIGITS[Number(sign)] ?? (sign === '+' ? '⁺' : '⁻'))
+    : text
+
 /** Matches the note about skipped pages at the end of a text, which stays when the text is cut. */
 const SKIPPED_PAGES_NOTE = /\n+\[\.\.\. [\d.]+ páginas omitidas\]$/
 

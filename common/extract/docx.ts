@@ -1,4 +1,4 @@
-import { inOneLine, MAX_TEXT, type ReadingOptions, type ReadResult, shortened } from './document'
+import { inOneLine, MAX_TEXT, type ReadingOptions, type ReadResult, shortened, superscript } from './document'
 import { newListNumbering } from './docx-numbering'
 import { walkXml } from './xml'
 import type { Package } from './zip'
@@ -7,7 +7,7 @@ import type { Package } from './zip'
 export const DOCX_BODY = /^word\/document\d*\.xml$/
 
 /** Elements to skip: moved text at its old place, formatting before a tracked change, drawings repeated for old programs. */
-const SKIPPED = new Set(['moveFrom', 'pPrChange', 'Fallback'])
+const SKIPPED = new Set(['moveFrom', 'pPrChange', 'rPrChange', 'Fallback'])
 
 interface ListPlace {
   id: string
@@ -57,6 +57,7 @@ const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string
   let out = ''
   let size = 0
   let inText = false
+  let isRaised = false
   let wasLine = false
   let note = ''
   // A text box stands within a paragraph, and a table may stand within a cell.
@@ -85,6 +86,8 @@ const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string
       const paragraph = paragraphs.at(-1)
       if (paragraph) takeListPlace(paragraph, name, value)
       if (name === 'p') paragraphs.push({ text: '' })
+      else if (name === 'r') isRaised = false
+      else if (name === 'vertAlign') isRaised = value === 'superscript'
       else if (name === 't') inText = true
       else if (name === 'tab' && !attributes['w:pos']) add('\t')
       else if (name === 'br' || name === 'cr') add('\n')
@@ -100,7 +103,7 @@ const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string
       }
     },
     text(text) {
-      if (inText) add(text)
+      if (inText) add(isRaised ? superscript(text) : text)
     },
     close(name) {
       if (name === 't') inText = false

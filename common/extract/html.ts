@@ -1,4 +1,4 @@
-import type { ReadResult } from './document'
+import { type ReadResult, superscript } from './document'
 import { newParser } from './markup'
 
 const HIDDEN = new Set('script style noscript template svg math head title nav aside footer'.split(' '))
@@ -13,6 +13,8 @@ export const stripHtmlToText = (source: string): string => {
   let endsBlank = true
   let breaks = 0
   let pre = 0
+  let raised = 0
+  let raisedFrom = 0
   const addBreaks = (name: string) => {
     breaks = Math.max(breaks, PARAGRAPHS.has(name) ? 2 : LINES.has(name) ? 1 : 0)
   }
@@ -28,6 +30,7 @@ export const stripHtmlToText = (source: string): string => {
     skip: HIDDEN,
     onopentagname(name) {
       if (name === 'pre') pre++
+      if (name === 'sup' && !raised++) raisedFrom = out.length
       addBreaks(name)
       if (name === 'br') breaks = Math.min(breaks + 1, 2)
       if (name === 'td' || name === 'th') write(' | ')
@@ -37,6 +40,8 @@ export const stripHtmlToText = (source: string): string => {
     },
     onclosetag(name) {
       if (name === 'pre') pre--
+      // Only now is all of the raised text known: the "1" of "[1]" may come alone.
+      if (name === 'sup' && !--raised) out.push(superscript(out.splice(raisedFrom).join('')))
       addBreaks(name)
     },
   })

@@ -1,3 +1,5 @@
+import { superscript } from './document'
+
 /** A piece of text on a page: `x` and `y` are where its baseline begins. */
 export interface Piece {
   /** Its position in the order of the file. */
@@ -23,7 +25,9 @@ export const rowsOf = (pieces: Piece[]): Row[] => {
   for (const piece of [...pieces].sort((a, b) => b.y - a.y)) {
     const { y, height } = piece
     const row = rows.at(-1)
-    if (row && row.y - y <= Math.max(2, 0.45 * Math.max(row.height, height))) {
+    // Raised marks come first, and may stand higher than any other text that belongs to the row.
+    const reach = row && row.height < 0.8 * height ? 0.5 : 0.45
+    if (row && row.y - y <= Math.max(2, reach * Math.max(row.height, height))) {
       row.pieces.push(piece)
       if (height > row.height) Object.assign(row, { y, height })
     } else rows.push({ y, height, pieces: [piece] })
@@ -36,7 +40,7 @@ export const rowsOf = (pieces: Piece[]): Row[] => {
  * Splits a row into cells where the gap is clearly wider than the row's blanks, which are all wide in justified text. Letters
  * that were placed one by one have no blank between them.
  */
-export const cellsOf = ({ pieces, height }: Row): Piece[] => {
+export const cellsOf = ({ pieces, y, height }: Row): Piece[] => {
   const cells: Piece[] = []
   const gaps = pieces.map((piece, at) => (at ? piece.x - pieces[at - 1].x - pieces[at - 1].width : 0) / height)
   const blank = Math.min(...gaps.filter(gap => gap > 0.13))
@@ -46,7 +50,9 @@ export const cellsOf = ({ pieces, height }: Row): Piece[] => {
     const apart = gap > 2.5 || (gap > 0.9 && gap > 1.5 * blank) || (gap > 0.6 && pieces[at - 1]?.ends)
     if (!cell || apart) cells.push({ ...piece })
     else {
-      cell.text += (gap > 0.13 && !/\s$/.test(cell.text) && !/^\s/.test(piece.text) ? ' ' : '') + piece.text
+      const isRaised = gap <= 0.13 && piece.height < 0.8 * height && piece.y > y + 0.15 * height
+      cell.text += gap > 0.13 && !/\s$/.test(cell.text) && !/^\s/.test(piece.text) ? ' ' : ''
+      cell.text += isRaised ? superscript(piece.text) : piece.text
       cell.width = Math.max(cell.width, piece.x + piece.width - cell.x)
       cell.height = Math.max(cell.height, piece.height)
     }

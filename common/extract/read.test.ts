@@ -104,6 +104,20 @@ test.each<[string, string, string | Uint8Array<ArrayBuffer>, string]>([
     '<title>x</title><p>Caf&eacute;\n com <b>le</b>ite</p><script>"</p>"</script><ul><li>um<li><mml:math>dois</mml:math></ul>',
     '[HTML — a.html]\n\nCafé com leite\n\num\ndois',
   ],
+  [
+    'raised digits of a page, but no other raised text',
+    'a.html',
+    '<p>3 × 10<sup>6</sup> em 5 m<sup>2</sup>, no 1<sup>o</sup> lote<sup>&#91;3&#93;</sup></p>',
+    '3 × 10⁶ em 5 m², no 1o lote[3]',
+  ],
+  [
+    'raised digits of a document',
+    'a.docx',
+    paragraphs(
+      '<w:p><w:r><w:t>10</w:t></w:r><w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>−3</w:t></w:r><w:r><w:rPr><w:rPrChange><w:rPr><w:vertAlign w:val="superscript"/></w:rPr></w:rPrChange></w:rPr><w:t>7</w:t></w:r></w:p>',
+    ),
+    '10⁻³7',
+  ],
   ['a page that shows nothing', 'a.html', '<script>1</script>', '[HTML — a.html] (sem texto legível)'],
   [
     'empty cells, pieces of text, a formula without a result',
