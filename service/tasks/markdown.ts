@@ -7,7 +7,8 @@ export interface Span {
 
 export type Block =
   | { kind: 'text' | 'heading'; level: number; spans: Span[] }
-  | { kind: 'list'; ordered: boolean; items: Span[][] }
+  /** `start` is the number of the first item: details or code may separate the steps of one list. */
+  | { kind: 'list'; ordered: boolean; start: number; items: Span[][] }
   | { kind: 'code'; text: string }
 
 /** The lengths are limited, since long runs of brackets or asterisks would make the pattern very slow. */
@@ -39,7 +40,7 @@ export const blocksOf = (markdown: string): Block[] => {
       if (marks) blocks.push({ kind: 'heading', level: marks.length, spans: spansOf(heading) })
       else if (item === undefined) blocks.push({ kind: 'text', level: 0, spans: spansOf(line.trim()) })
       else if (last?.kind === 'list' && last.ordered === !!number) last.items.push(spansOf(item))
-      else blocks.push({ kind: 'list', ordered: !!number, items: [spansOf(item)] })
+      else blocks.push({ kind: 'list', ordered: !!number, start: Number(number ?? 1), items: [spansOf(item)] })
     }
   }
   return blocks
@@ -63,7 +64,7 @@ export const htmlOf = (markdown: string): string =>
       if (block.kind === 'code') return `<pre>${escaped(block.text)}</pre>`
       if (block.kind === 'list') {
         const name = block.ordered ? 'ol' : 'ul'
-        return `<${name}>${block.items.map(item => `<li>${markup(item)}</li>`).join('')}</${name}>`
+        return `<${name}${block.start === 1 ? '' : ` start="${block.start}"`}>${block.items.map(item => `<li>${markup(item)}</li>`).join('')}</${name}>`
       }
       const name = block.kind === 'heading' ? `h${block.level}` : 'p'
       return `<${name}>${markup(block.spans)}</${name}>`

@@ -45,7 +45,9 @@ const documentOf = (markdown: string) => ({
         type: 'listItem',
         content: [{ type: 'paragraph', content: inline(item) }],
       }))
-      return { type: block.ordered ? 'orderedList' : 'bulletList', content }
+      return block.ordered
+        ? { type: 'orderedList', attrs: { order: block.start }, content }
+        : { type: 'bulletList', content }
     }
     return block.kind === 'heading'
       ? { type: 'heading', attrs: { level: block.level }, content: inline(block.spans) }

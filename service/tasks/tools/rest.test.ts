@@ -133,6 +133,9 @@ test('Jira: kinds of issues as lists, and a description as a document', async ()
       ],
     },
   ])
+  await jira.create(ask, { ...task, desc: '1. Ligar\n   - de manhã\n2. Anotar', listId: '10/1' }, credentials)
+  const { content } = vendors.last(`${at}/issue`).body.fields.description
+  expect(content.map(({ attrs }: { attrs?: object }) => attrs)).toEqual([{ order: 1 }, undefined, { order: 2 }])
 
   vendors.script[`${at}/project/search`] = responseWith(
     200,
@@ -230,10 +233,11 @@ test('Wrike: spaces with folders, and a task as a form', async () => {
   const ask = vendors.ask(wrike, { token: 'T', host: 'app-eu.wrike.com' })
   expect(await wrike.boards(ask)).toEqual([{ id: 'S', name: 'Site', lists: [{ id: 'F', name: 'Loja' }] }])
   expect(await wrike.members(ask, 'S')).toEqual([{ id: '7', fullName: 'Bruna Rocha', username: 'b@exemplo.com' }])
-  expect(await wrike.create(ask, { ...task, listId: 'F' }, {})).toBe('https://www.wrike.com/open.htm?id=1')
+  const desc = `${task.desc}\n2. Anotar`
+  expect(await wrike.create(ask, { ...task, desc, listId: 'F' }, {})).toBe('https://www.wrike.com/open.htm?id=1')
   expect(vendors.last(`${at}/folders/F/tasks`).body).toEqual({
     title: 'Ligar',
-    description: '<h2>Contexto</h2><ul><li><strong>Um</strong> passo</li></ul>',
+    description: '<h2>Contexto</h2><ul><li><strong>Um</strong> passo</li></ul><ol start="2"><li>Anotar</li></ol>',
     responsibles: '["7"]',
     dates: '{"due":"2027-01-08"}',
   })
