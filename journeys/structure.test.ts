@@ -99,6 +99,10 @@ test('a plan can be created, edited, run by branch or as a whole, and exported',
   await reader.locator('svg').getByText('aprofunda').waitFor()
   expect(await reader.locator('body').innerText()).toContain('<b>as parcerias</b>')
   expect(await reader.locator('.result b').innerText()).toBe('Feito')
+  // On paper, nothing can be scrolled.
+  await reader.setViewportSize({ width: 320, height: 800 })
+  await reader.emulateMedia({ media: 'print' })
+  expect(await reader.locator('div.mermaid').evaluate(chart => chart.scrollWidth - chart.clientWidth)).toBe(0)
 })
 
 test('a plan appears in the thread that asked, can be stopped, and counts as done only after a complete answer', async () => {
