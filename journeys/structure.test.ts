@@ -47,7 +47,12 @@ test('a plan can be created, edited, run by branch or as a whole, and exported',
     ramos: [{ nome: 'Público', detalhe: 'Quem lê' }, { nome: 'Canais' }],
     passos: ['Listar'],
   }
-  api.answer = asked => says(isPlan(asked) ? JSON.stringify(plan) : '**Feito** assim.')(asked)
+  api.answer = asked =>
+    says(
+      isPlan(asked)
+        ? JSON.stringify(plan)
+        : `**Feito** assim.\n\n|Dia|O quê|\n|-|-|\n|03/01/2027|${'Ler. '.repeat(60)}|`,
+    )(asked)
   await newThread(page, 'Lançar: o app?')
   await page.keyboard.press('Control+Shift+M')
   await page.getByRole('button', { name: /· Estrutura$/ }).waitFor()
@@ -99,6 +104,12 @@ test('a plan can be created, edited, run by branch or as a whole, and exported',
   await reader.locator('svg').getByText('aprofunda').waitFor()
   expect(await reader.locator('body').innerText()).toContain('<b>as parcerias</b>')
   expect(await reader.locator('.result b').innerText()).toBe('Feito')
+  const countLines = (cell: HTMLElement | SVGElement) => {
+    const text = document.createRange()
+    text.selectNodeContents(cell)
+    return text.getClientRects().length
+  }
+  expect(await reader.locator('td', { hasText: '03/01/2027' }).evaluate(countLines)).toBe(1)
   // On paper, nothing can be scrolled.
   await reader.setViewportSize({ width: 320, height: 800 })
   await reader.emulateMedia({ media: 'print' })
