@@ -9,6 +9,12 @@ export const DOCX_BODY = /^word\/document\d*\.xml$/
 /** Elements to skip: moved text at its old place, formatting before a tracked change, drawings repeated for old programs. */
 const SKIPPED = new Set(['moveFrom', 'pPrChange', 'rPrChange', 'Fallback'])
 
+/** The boxes and ticks of forms, which Word takes from symbol fonts: by the last digits of their codes. */
+const FORM_SIGNS: Record<string, Record<string, string>> = {
+  Wingdings: { FE: '☑', FD: '☒', A8: '☐', '6F': '☐', FC: '✓', FB: '✗' },
+  'Wingdings 2': { 52: '☑', 53: '☒', 54: '☒', A3: '☐', 50: '✓', '4F': '✗' },
+}
+
 interface ListPlace {
   id: string
   depth: number
@@ -58,6 +64,7 @@ const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string
   let size = 0
   let inText = false
   let isRaised = false
+  let isTicked = false
   let wasLine = false
   let note = ''
   // A text box stands within a paragraph, and a table may stand within a cell.
@@ -92,6 +99,11 @@ const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string
       else if (name === 'tab' && !attributes['w:pos']) add('\t')
       else if (name === 'br' || name === 'cr') add('\n')
       else if (name === 'noBreakHyphen') add('-')
+      else if (name === 'sym')
+        add(FORM_SIGNS[attributes['w:font']]?.[(attributes['w:char'] ?? '').slice(-2).toUpperCase()] ?? '')
+      else if (name === 'checkBox') isTicked = false
+      // A form's box has its first state in `default`, and then the present one in `checked`.
+      else if (name === 'default' || name === 'checked') isTicked = !/^(0|false|off)$/.test(value)
       else if (name === 'footnoteReference' || name === 'endnoteReference')
         add(`[${notes.set(name.replace('Reference', attributes['w:id']), '').size}]`)
       else if (name === 'pStyle' && paragraph) Object.assign(paragraph, structuredClone(styles.get(value)))
@@ -107,6 +119,7 @@ const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string
     },
     close(name) {
       if (name === 't') inText = false
+      else if (name === 'checkBox') add(isTicked ? '☒' : '☐')
       else if (name === 'p') {
         const { text, list, isHeading } = paragraphs.pop()!
         if (!text.trim()) return

@@ -118,6 +118,22 @@ test.each<[string, string, string | Uint8Array<ArrayBuffer>, string]>([
     ),
     '10⁻³7',
   ],
+  [
+    'ticked boxes of a form',
+    'a.docx',
+    paragraphs(
+      [
+        '<w:sym w:font="Wingdings" w:char="F0FE"/>',
+        '<w:sym w:font="Wingdings" w:char="F0A8"/>',
+        '<w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox>',
+        '<w:checkBox><w:default w:val="1"/><w:checked w:val="0"/></w:checkBox>',
+        '<w:checkBox><w:default w:val="1"/></w:checkBox>',
+      ]
+        .map(box => `<w:p><w:r>${box}<w:t> Sim</w:t></w:r></w:p>`)
+        .join(''),
+    ),
+    '☑ Sim\n\n☐ Sim\n\n☒ Sim\n\n☐ Sim\n\n☒ Sim',
+  ],
   ['a page that shows nothing', 'a.html', '<script>1</script>', '[HTML — a.html] (sem texto legível)'],
   [
     'empty cells, pieces of text, a formula without a result',
