@@ -131,6 +131,42 @@ test('a thread is exported as one HTML file with its pictures, code and cards', 
   expect(await file.locator('html').getAttribute('data-theme')).toBe('light')
 })
 
+/** Prints a page, and returns the text on the paper. */
+const printedText = async (printed: Page) => {
+  const pdf = new File([new Uint8Array(await printed.pdf({ format: 'A4' }))], 'impressa.pdf')
+  return (await readDocument(pdf, { language: 'pt-BR', characterMaps: 'node_modules/pdfjs-dist/cmaps/' })).text
+}
+
+test('printing the open thread prints all of it, not only what the screen shows', async () => {
+  const steps = Array.from({ length: 90 }, (_, at) => `Passo ${at + 1}.`)
+  api.answer = says(`${steps.join('\n\n')}\n\n${'```'}\n${'ls\n'.repeat(40)}pwd\n${'```'}`)
+  const questions = Array.from({ length: 7 }, (_, at) => `Pergunta ${at + 1}.`)
+  await newThread(page, 'Passos')
+  for (const question of questions) {
+    await send(page, question)
+    await waitForReply(page)
+  }
+  // Somebody may print right after opening a thread, while only its newest messages are drawn.
+  await page.evaluate(() => {
+    const later = window.requestIdleCallback
+    window.requestIdleCallback = () => {
+      window.requestIdleCallback = later
+      return 0
+    }
+  })
+  await openThread(page, 'Passos')
+  await reads(page, questions[6])
+  const text = await printedText(page)
+  for (const part of [...questions, ...steps, 'pwd']) expect(text).toContain(part)
+  expect(text).not.toContain('Digite seu prompt')
+
+  // A dialog is printed as it shows, once, and not over each sheet of the conversation.
+  await page.keyboard.press('Control+k')
+  await page.getByRole('dialog', { name: 'Concierge' }).waitFor()
+  expect(await printedText(page)).toContain('1 página(s)')
+  await page.keyboard.press('Escape')
+})
+
 test('a printed export has all columns of a wide table, and prompts with the indentation of their code', async () => {
   const amounts = Array.from({ length: 12 }, (_, month) => `${month + 10}.345,67`)
   api.answer = says(`|${' mês |'.repeat(12)}\n|${' --: |'.repeat(12)}\n| ${amounts.join(' | ')} |`)
@@ -150,8 +186,7 @@ test('a printed export has all columns of a wide table, and prompts with the ind
   await download.saveAs(path)
   await file.goto(pathToFileURL(path).href)
   expect(await file.locator('.bubble.user').innerText()).toBe('Some isto:\n    def soma():\n\treturn 1')
-  const pdf = new File([new Uint8Array(await file.pdf({ format: 'A4' }))], 'vendas.pdf')
-  const { text } = await readDocument(pdf, { language: 'pt-BR', characterMaps: 'node_modules/pdfjs-dist/cmaps/' })
+  const text = await printedText(file)
   for (const amount of amounts) expect(text).toContain(amount)
 })
 

@@ -51,7 +51,7 @@ test('a plan can be created, edited, run by branch or as a whole, and exported',
     says(
       isPlan(asked)
         ? JSON.stringify(plan)
-        : `**Feito** assim.\n\n|Dia|O quê|\n|-|-|\n|03/01/2027|${'Ler. '.repeat(60)}|`,
+        : `**Feito** assim.\n\n|Dia|O quê|\n|-|-|\n|03/01/2027|${'Ler. '.repeat(60)}|\n|Chave|\`${'x1'.repeat(99)}\`|`,
     )(asked)
   await newThread(page, 'Lançar: o app?')
   await page.keyboard.press('Control+Shift+M')
@@ -110,9 +110,11 @@ test('a plan can be created, edited, run by branch or as a whole, and exported',
     return text.getClientRects().length
   }
   expect(await reader.locator('td', { hasText: '03/01/2027' }).evaluate(countLines)).toBe(1)
-  // On paper, nothing can be scrolled.
-  await reader.setViewportSize({ width: 320, height: 800 })
+  // On paper, nothing can be scrolled, and if anything is wider than the page, browsers make all of it smaller.
   await reader.emulateMedia({ media: 'print' })
+  await reader.setViewportSize({ width: 700, height: 800 })
+  expect(await reader.locator('html').evaluate(page => page.scrollWidth)).toBe(700)
+  await reader.setViewportSize({ width: 320, height: 800 })
   expect(await reader.locator('div.mermaid').evaluate(chart => chart.scrollWidth - chart.clientWidth)).toBe(0)
 })
 

@@ -188,9 +188,15 @@ export const newList = <Message extends object>(listing: Listing<Message>): Mess
     isOpening = false
   }
 
+  /** Paper shows every message, also those that nobody has scrolled to yet. */
+  const drawAll = () => {
+    for (const place of stretches.keys()) drawStretch(place)
+  }
+
   /** Gets the list's scrolling element, or none when that was removed. */
   const attach = (element?: Element) => {
     observer?.disconnect()
+    removeEventListener('beforeprint', drawAll)
     scroll.attach(element as HTMLElement | undefined)
     stretchHost = null
     stretches = []
@@ -198,6 +204,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): Mess
     followed = null
     if (!element) return removeList(list)
     addList(list)
+    addEventListener('beforeprint', drawAll)
     // Draws stretches just before they become visible.
     observer = new IntersectionObserver(
       entries => {

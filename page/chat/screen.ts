@@ -1,3 +1,4 @@
+import './print.css'
 import { addAccountHooks } from '../account/lifecycle'
 import { tabValue } from '../kernel/local-storage'
 import { html } from '../kernel/markup'

@@ -39,7 +39,10 @@ test(':has, :hover and :focus-within restyle only few elements, so that long ans
   const sheets = (readdirSync('page', { recursive: true }) as string[]).filter(file => file.endsWith('.css'))
   const tooBroad = sheets.flatMap(file => {
     const found: string[] = []
-    parse(readFileSync(`page/${file}`, 'utf8')).walkRules(rule => {
+    const sheet = parse(readFileSync(`page/${file}`, 'utf8'))
+    // Rules for paper cost nothing on the screen.
+    sheet.walkAtRules('media', media => void (media.params === 'print' && media.remove()))
+    sheet.walkRules(rule => {
       for (const selector of selectorsOf(rule)) {
         const steps = cut(selector, /[\s>+~]/)
         const last = steps.pop()!
