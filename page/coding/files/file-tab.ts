@@ -10,6 +10,7 @@ import { failureNotice, noticeText } from '../error'
 import type { CodeProjectState, CodeViewerTab } from '../project'
 import { filesChange } from '../project-events'
 import { codeNomeCurto } from '../recent-folders'
+import { differences } from './differences'
 import { type CodeEditor, edit, editingExtensions, newCodeEditor, readOnlyExtensions } from './editor'
 import { type LineForm, linesOf, rawOf } from './lines'
 
@@ -68,17 +69,7 @@ export const checkUnsaved = (tab: FileTab) => {
   redraw()
 }
 
-/** The smallest single replacement that turns one text into another. */
-const difference = (old: string, now: string) => {
-  const shorter = Math.min(old.length, now.length)
-  let from = 0
-  while (from < shorter && old[from] === now[from]) from++
-  let sameAtEnd = 0
-  while (sameAtEnd < shorter - from && old.at(-1 - sameAtEnd) === now.at(-1 - sameAtEnd)) sameAtEnd++
-  return { from, to: old.length - sameAtEnd, insert: Text.of(now.slice(from, now.length - sameAtEnd).split('\n')) }
-}
-
-/** Shows the file's content. Only the part that differs is replaced, so that the text doesn't jump. */
+/** Shows the file's content. Only the parts that differ are replaced, so that the text doesn't jump. */
 export const showContent = (tab: FileTab, file: ProjectFile) => {
   const { lines, ...forma } = linesOf(file.raw)
   const isSameKind = tab.editor && tab.lido?.readOnly === file.readOnly
@@ -86,7 +77,7 @@ export const showContent = (tab: FileTab, file: ProjectFile) => {
   // The preview loads the new content.
   if (tab.previa) tab.previa.loads++
   if (isSameKind) {
-    const changes = difference(tab.editor!.state.doc.toString(), lines.join('\n'))
+    const changes = differences(tab.editor!.state.doc.toString(), lines.join('\n'))
     edit(tab.editor!, { changes, annotations: Transaction.addToHistory.of(false) })
   } else if (file.readOnly === 'binary') tab.editor = null
   else {
