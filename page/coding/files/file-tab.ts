@@ -129,9 +129,12 @@ export const mayDiscardChanges = async (tab: FileTab) =>
     true,
   )
 
-/** Saves the editor's text. A file that was changed elsewhere is only overwritten if the person has agreed (`overwrites`). */
+/**
+ * Saves the editor's text. If the file was changed or deleted elsewhere, that needs the person's consent (`overwrites`). What
+ * somebody has written into a deleted file's place isn't overwritten before the person knows of it.
+ */
 export const codeSalvarArquivo = async (project: CodeProjectState, tab: FileTab, overwrites = false) => {
-  const { editor, lido, caminho, forma } = tab
+  const { editor, lido, novo, caminho, forma } = tab
   if (!editor || lido?.readOnly || !(tab.alterado || tab.excluido) || tab.salvando) return
   const { doc } = editor.state
   const content = rawOf(forma, doc.toString())
@@ -139,8 +142,14 @@ export const codeSalvarArquivo = async (project: CodeProjectState, tab: FileTab,
   tab.erro = null
   redraw()
   try {
-    const current = overwrites ? undefined : await readQuietly(project, caminho)
-    if (current !== undefined && current?.raw !== lido!.raw) return updateFromDisk(tab, current)
+    // The person hasn't seen the newer text that they overwrite, so it may as well have changed again.
+    const current = overwrites && novo ? undefined : await readQuietly(project, caminho)
+    const isExpected = current ? current.raw === lido!.raw : overwrites
+    if (current !== undefined && !isExpected) {
+      // Somebody has created the deleted file again. All of the text here is unsaved now, or theirs would replace it.
+      if (current && tab.excluido) Object.assign(tab, { lido: { raw: '' }, salvo: Text.empty, alterado: true })
+      return updateFromDisk(tab, current)
+    }
     await askEngine('PUT /api/fs/write/{path}', { path: caminho }, { content, from: current?.raw }, project.pasta)
     Object.assign(tab, { lido: { raw: content }, salvo: doc, novo: null, excluido: false, tag: 'salvo' })
     announce(`${caminho}: ${t('salvo')}`)
