@@ -1,4 +1,4 @@
-import { readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
@@ -203,12 +203,16 @@ test('a conversation with thousands of steps is complete after a reload', async 
 })
 
 test('a closed project is restored as it was, also after a restart, until the person removes it from the list', async () => {
-  const folder = await coder.open('oficina', { 'leia.md': '# Oficina\n' })
+  const folder = await coder.open('oficina', { 'leia.md': '# Oficina\n', 'velho.txt': 'Só aqui' })
+  await page.locator('#codeTree').getByRole('button', { name: 'velho.txt' }).click()
+  await page.locator('#codeViewer').getByText('Só aqui').waitFor()
+  rmSync(join(folder, 'velho.txt'))
   plans.Conserte = [says('Consertei.')]
   await ask('Conserte')
   await said('Consertei.').waitFor()
   await idle()
   const file = () => page.locator('#codeViewer')
+  await file().getByText('Este arquivo não existe mais na pasta.').waitFor()
   await page.locator('#codeTree').getByRole('button', { name: 'leia.md' }).click()
   await file().locator('.cm-content').click()
   await page.keyboard.press('Control+Home')
@@ -232,6 +236,8 @@ test('a closed project is restored as it was, also after a restart, until the pe
     expect(await draft()).toBe('Rascunho da oficina')
     await file().getByText('Não salvo ainda. # Oficina').waitFor()
     await file().getByText('● alterado').waitFor()
+    // The text of a deleted file is only there.
+    await page.getByRole('tab', { name: 'velho.txt' }).waitFor()
   }
   await page.getByTitle('Escolher pasta').click()
   await isRestored()

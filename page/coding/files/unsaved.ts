@@ -30,6 +30,8 @@ export const restoreUnsaved = (project: CodeProjectState, files: UnsavedFile[]) 
     const changes = { from: 0, to: tab.salvo.length, insert: Text.of(linhas) }
     edit(tab.editor!, { changes, annotations: Transaction.addToHistory.of(false) })
     checkUnsaved(tab)
+    // A file without unsaved changes was only stored because it had been deleted.
+    tab.excluido = !tab.alterado
     return tab
   })
   project.abas.push(...tabs)
