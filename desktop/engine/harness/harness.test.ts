@@ -235,12 +235,13 @@ test('if a model refuses a conversation as too long, it gets a shortened one', a
   writeFileSync(join(folder, 'grande.txt'), 'linha\n'.repeat(5000))
   const read = calls(['read_file', { filePath: 'grande.txt' }])
   const tooLarge = (request: ScriptedRequest) => request.refuse(413, { error: { message: 'Request too large' } })
-  script = [read, read, tooLarge, tooLarge, says('Li.')]
+  // Some models write a blank in place of no arguments.
+  script = [calls(['list_dir', ' ']), read, read, tooLarge, tooLarge, says('Li.')]
   await turn('Leia')
   expect((await next('session.next.text.ended')).text).toBe('Li.')
   const shortened = expect.stringMatching(/\[… encurtado\]$/)
   const results = lastMessages().filter(({ role }) => role === 'tool')
-  expect(results.map(({ content }) => content)).toEqual([shortened, shortened])
+  expect(results.map(({ content }) => content)).toEqual([expect.stringContaining('grande.txt'), shortened, shortened])
 })
 
 test('a model can only replace a file while its conversation has the whole old text', async () => {

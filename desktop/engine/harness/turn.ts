@@ -103,7 +103,7 @@ const runAgentLoop = async (session: HarnessSession, engine: EngineContext, sign
 
   const runCalls = async (reply: Reply) => {
     const calls = reply.calls.map(call =>
-      call.function.arguments && argumentsOf(call.function.arguments) ? call : withoutArguments(call),
+      call.function.arguments.trim() && argumentsOf(call.function.arguments) ? call : withoutArguments(call),
     )
     addReply(history, { ...reply, calls }, session.modelo)
     for (const call of reply.calls) {
