@@ -61,11 +61,19 @@ test('a draft in a new thread is kept although the start of another window remov
   await page.getByRole('button', { name: 'Criar minha primeira thread' }).click()
   await expect.poll(isThreadStored).toBe(true)
   const other = await device.newPage()
+  await other.addInitScript(() => {
+    const { delete: remove } = IDBObjectStore.prototype
+    IDBObjectStore.prototype.delete = function (key) {
+      if (`${key}`.startsWith('pendrel-threads')) document.documentElement.dataset.removed = `${key}`
+      return remove.call(this, key)
+    }
+  })
   await other.goto(velmora.url)
-  await expect.poll(isThreadStored).toBe(false)
-  await other.close()
-  await promptBox(page).pressSequentially('Ainda não sei')
+  await other.locator('[data-removed]').waitFor()
   await expect.poll(isThreadStored).toBe(true)
+  await other.close()
+  // The draft is stored while the page closes, which leaves no time to write the thread.
+  await promptBox(page).fill('Ainda não sei')
   await page.reload()
   await shows('Ainda não sei')
   await promptBox(page).fill('')

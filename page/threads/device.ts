@@ -19,8 +19,13 @@ export const storageKey = (
 
 const windowChannel = 'BroadcastChannel' in globalThis ? new BroadcastChannel('velmora') : null
 
-/** What a window tells the others after a write: the keys of the records. */
-type WriteEvent = { keys: string[] }
+/** What a window tells the others after a write. */
+interface WriteEvent {
+  /** The keys of the records. */
+  keys: string[]
+  /** The key of an unused thread that the window's start has removed. Another window may have it open. */
+  unusedKey?: string
+}
 
 /** Calls back when another window has written. */
 export const onOtherWindowWrite = (callback: (event: WriteEvent) => void) => {
@@ -30,6 +35,8 @@ export const onOtherWindowWrite = (callback: (event: WriteEvent) => void) => {
     if (newValue !== null && key?.startsWith('pendrel-')) callback({ keys: [key] })
   })
 }
+
+export const tellOtherWindows = (event: WriteEvent) => windowChannel?.postMessage(event)
 
 let noticeShownAt = 0
 
@@ -57,7 +64,7 @@ export const onWritten = writings.on
 export const write = async (keys: string[], change: Parameters<typeof storage.change>[1], announcedKeys = keys) => {
   try {
     await storage.change(keys, change)
-    windowChannel?.postMessage({ keys: announcedKeys } satisfies WriteEvent)
+    tellOtherWindows({ keys: announcedKeys })
     writings.tell()
     return true
   } catch (error) {

@@ -4,7 +4,7 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import { coopToast } from '../kernel/toast'
-import { areThreadsLoaded, parseRecord, reportWriteFailure, storageKey } from './device'
+import { areThreadsLoaded, parseRecord, reportWriteFailure, storageKey, tellOtherWindows } from './device'
 import { showFolders } from './folder'
 import { readStoredThread, type StoredThread, stepsKey } from './records'
 import { loadMissedChanges, threadFromDevice } from './store'
@@ -54,6 +54,7 @@ const readThreads = async () => {
       else if (isVirginThread(thread) && !threadById(thread.id))
         storage
           .change([key, unsavedKey(thread.id)], ([now, unsaved]) => [now === value && !unsaved ? null : undefined])
+          .then(() => tellOtherWindows({ keys: [], unusedKey: key }))
           .catch(reportWriteFailure)
       else threads.push(thread)
       if (performance.now() - sliceBegan < MAX_BLOCKING_MS) continue

@@ -10,9 +10,9 @@ import { folderById, folderDisplayName } from './folder'
 import { applyThreadKind, privateNotice } from './kind'
 import { loadThread } from './load'
 import { newMessage } from './message'
-import { addThread, removeThreadFromDevice, restoreRecord, storeThread } from './store'
+import { addThread, removeThreadFromDevice, storeThread } from './store'
 import { dateText, greeting, isVault, newId, type Thread, threadById, wholeThread } from './thread'
-import { isUnused, isVirginThread } from './virgin'
+import { isVirginThread } from './virgin'
 
 declare module '../kernel/state' {
   interface State {
@@ -72,10 +72,7 @@ const discardVirginThreads = (exceptId?: number) => {
 /** Stores the text of the prompt box as the draft of the open thread, or of the start screen. */
 export const saveDraft = () => {
   const { currentUser, activeThreadId: id, promptText } = state
-  const thread = threadById(id)
-  if (!currentUser || (id != null && !thread)) return
-  saveTypedText(id, promptText)
-  if (thread && isUnused(thread) && hasDraft(id)) restoreRecord(thread)
+  if (currentUser && (id == null || threadById(id))) saveTypedText(id, promptText)
 }
 
 let draftTimer: ReturnType<typeof setTimeout> | undefined

@@ -282,13 +282,6 @@ export const storeThread = (thread: Thread) => storeChanges(thread, 'whole')
 /** Writes only these messages, if nothing else was changed: fast enough for each step of an answer in a long thread. */
 export const storeMessages = (thread: Thread, messages: ChatMessage[]) => storeChanges(thread, messages)
 
-/** Writes a thread's record again if it is missing. The start of another window removes threads that are unused until then. */
-export const restoreRecord = (thread: Thread) => {
-  const { key, revision } = recordHomes.get(thread) ?? {}
-  if (!key || !revision) return
-  void write([key], ([record], isUnread) => [record || isUnread ? undefined : toStoredThread(thread, revision)[0]], [])
-}
-
 /** Syncs only after the write, which notes what the cloud lacks. */
 const storeAndSend = async (thread: Thread) => {
   const stored = await storeThread(thread)
@@ -413,4 +406,15 @@ export const reloadThreads = async (threads: Thread[]) => {
   await storeThreads(threads.filter(isUnwritten))
 }
 
-onOtherWindowWrite(loadChangedRecords)
+/** Writes the record of an unused thread again if the thread is open here: the start of another window has removed it. */
+const restoreUnused = (key: string) => {
+  const thread = state.threads.find(one => recordHomes.get(one)?.key === key)
+  const revision = thread && recordHomes.get(thread)!.revision
+  if (!revision) return
+  void write([key], ([record], isUnread) => [record || isUnread ? undefined : toStoredThread(thread, revision)[0]], [])
+}
+
+onOtherWindowWrite(event => {
+  if (event.unusedKey) restoreUnused(event.unusedKey)
+  void loadChangedRecords(event)
+})
