@@ -16,6 +16,8 @@ export interface ApiMessage {
   imageRefs?: string[]
   /** The prompt is only about its pictures, so an answer without them makes no sense. */
   isOfPictures?: boolean
+  /** A file that was read for the model, not a prompt. */
+  isFile?: boolean
 }
 
 /** How many characters of a conversation go with a request. */
@@ -69,10 +71,12 @@ const isTurn = ({ role }: ApiMessage) => role !== 'system'
 /** Instructions are system messages too, so cards are told apart by their first words. */
 const isCard = ({ content }: ApiMessage) => content.startsWith(ANALYSIS) || content.startsWith(IN_BASE)
 
-/** The messages since one of the last prompts, counted from the end. */
-const turnsSince = (history: ApiMessage[], prompts: number) => {
-  const promptIndexes = history.flatMap(({ role }, at) => (role === 'user' ? at : []))
-  return history.slice(promptIndexes.at(-prompts) ?? 0).filter(isTurn)
+/** The messages since one of the last prompts or files, counted from the end, and always the last prompt. */
+const turnsSince = (history: ApiMessage[], count: number) => {
+  const userIndexes = history.flatMap(({ role }, at) => (role === 'user' ? at : []))
+  const first = userIndexes.at(-count) ?? 0
+  const prompt = history.findLast(({ role, isFile }) => role === 'user' && !isFile)
+  return history.filter((one, at) => isTurn(one) && (at >= first || one === prompt))
 }
 
 /**
@@ -163,7 +167,8 @@ export const construirApiMessagesChat = (thread: Thread, all = thread.messages, 
       const nameInBase = drawsOnBases ? services.knowledge?.nameInBase(thread, message) : undefined
       const converted = apiMessage(message, text => (name ? `[${name}] ${text}` : text), nameInBase)
       const data = message === prompt ? promptData.rows.map(({ text }) => text(thread, message, messages)) : []
-      return { ...converted, content: [...data, converted.content].filter(Boolean).join('\n\n') }
+      const content = [...data, converted.content].filter(Boolean).join('\n\n')
+      return { ...converted, content, ...(message.isWorkspaceContext && { isFile: true }) }
     })
     // Several APIs refuse an empty turn.
     .filter(({ content }) => content)

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { construirApiMessagesChat } from '../chat/history'
+import { type ApiMessage, askWithShorterHistory, construirApiMessagesChat } from '../chat/history'
+import type { ModelRequest } from '../chat/request'
 import type { Turn } from '../chat/turn'
 import { state } from '../kernel/state'
 import { type ChatMessage, newMessage } from '../threads/message'
@@ -108,6 +109,17 @@ test('a model reads up to four files for one question, and still gets the questi
   Object.assign(withContract.thread.messages[0], { attachedFiles: [contract], promptText: 'O que diz?' })
   while (await withContract.reply());
   expect(construirApiMessagesChat(withContract.thread)[0].content).toContain('O que diz?')
+  // If all files together are too long for the model, it gets fewer of them.
+  const sent = await askWithShorterHistory(
+    { thread, provider: 'a', model: 'b' } as ModelRequest,
+    construirApiMessagesChat(thread),
+    async (history: ApiMessage[]) => {
+      const texts = history.map(({ content }) => content)
+      if (texts.join('').length > 50_000) throw new Error('The prompt is too long')
+      return texts
+    },
+  )
+  expect(sent).toEqual(expect.arrayContaining(['O que diz?', expect.stringContaining('[Conteúdo de a.js]')]))
   // The limit counts for each question.
   thread.messages.push(newMessage({ role: 'user', content: 'E agora?' }))
   expect(await reply()).toBe(true)
