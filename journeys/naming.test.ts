@@ -1,6 +1,15 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { conversation, newThread, openThread, promptBox, send, useOwnServer, waitForReply } from './conversation'
+import {
+  conversation,
+  isStored,
+  newThread,
+  openThread,
+  promptBox,
+  send,
+  useOwnServer,
+  waitForReply,
+} from './conversation'
 import {
   ana,
   newDevice,
@@ -153,4 +162,26 @@ test('Vault threads are named and summed up by the person’s own server alone',
   await reads('Conhecimento importado: "Viagem a Lisboa"')
   expect(own.requests.at(-1)?.question).toContain('Usuário: O que ver em Lisboa?')
   expect(api.requests).toHaveLength(before)
+})
+
+test('once messages are hidden, no answer is told what they said', async () => {
+  const ask = async (question: string) => {
+    await send(page, question)
+    await reads(`Sobre "${question}": sim.`)
+    await waitForReply(page)
+  }
+  const hasSummary = () =>
+    JSON.stringify(api.requests.at(-1)!.body.messages).includes('Resumo automático da conversa até aqui')
+  await newThread(page, 'Jantar')
+  for (const question of ['Entrada?', 'Prato?', 'Vinho?', 'Sobremesa?']) await ask(question)
+  await expect.poll(() => isStored(page, /"title":"Jantar".*"autoResumo":/)).toBe(true)
+  await ask('Café?')
+  expect(hasSummary()).toBe(true)
+  await page.locator('#promptsContent').getByRole('button', { name: 'Voltar' }).first().click()
+  await conversation(page).getByTitle('Clique para restaurar esta mensagem').first().click()
+  const before = api.requests.length
+  await page.getByTitle('Nova resposta').click()
+  await expect.poll(() => api.requests.length).toBe(before + 1)
+  await waitForReply(page)
+  expect(hasSummary()).toBe(false)
 })

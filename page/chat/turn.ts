@@ -311,6 +311,7 @@ export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode, old?: 
     redraw()
     return { reason: request }
   }
+  services.naming?.revertStaleSummary(thread)
   const current: RunningTurn = { thread, abort: new AbortController(), saved: 0 }
   running = current
   const turn = {

@@ -20,10 +20,12 @@ declare module '../kernel/services' {
       atualizarResumoThread(thread: Thread): Promise<void>
       /** Gives a thread the title, description and tags that it lacks. */
       maybeUpdateThreadDescription(thread: Thread): Promise<void>
+      /** Call it before a model gets a thread's summary: messages that it covers may have been hidden since. */
+      revertStaleSummary(thread: Thread): void
     }
   }
 }
-services.naming = { atualizarResumoThread, maybeUpdateThreadDescription }
+services.naming = { atualizarResumoThread, maybeUpdateThreadDescription, revertStaleSummary }
 
 promptGates.add({
   name: 'rename',
@@ -41,7 +43,6 @@ promptFollowUps.add({
   async follow(prompt) {
     stopLocalSideJobs()
     updateInsightMode(prompt)
-    revertStaleSummary(prompt.thread)
     // Let the request for the prompt's answer go first.
     await null
     void maybeUpdateThreadDescription(prompt.thread)

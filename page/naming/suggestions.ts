@@ -19,6 +19,7 @@ import { hasOtherReaders } from '../threads/kind'
 import { activeThread, type Thread } from '../threads/thread'
 import { parseInsightJSON, type Suggestion } from './insight-json'
 import { sideJobSignal } from './side-jobs'
+import { revertStaleSummary } from './summary'
 
 /** The panel of suggestions below a conversation. */
 interface Panel {
@@ -116,6 +117,7 @@ const showInsights = async (thread: Thread, scroll: (thread: Thread) => void, is
   scroll(thread)
   try {
     const request = requestFor(thread)
+    revertStaleSummary(thread)
     const answer = await callLocalLLM([{ role: 'user', content: question(thread) }], request, sideJobSignal(request))
     const options = parseInsightJSON(answer).slice(0, 5)
     // If others will read the message, show it in full first: something they wrote may have made the model suggest it.
