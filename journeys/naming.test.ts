@@ -164,24 +164,33 @@ test('Vault threads are named and summed up by the person’s own server alone',
   expect(api.requests).toHaveLength(before)
 })
 
-test('once messages are hidden, no answer is told what they said', async () => {
+test('an answer isn’t told by the summary what hidden messages or the answer before it said', async () => {
   const ask = async (question: string) => {
     await send(page, question)
     await reads(`Sobre "${question}": sim.`)
     await waitForReply(page)
   }
   const hasSummary = () =>
-    JSON.stringify(api.requests.at(-1)!.body.messages).includes('Resumo automático da conversa até aqui')
+    JSON.stringify(api.requests.findLast(one => one.body.stream)!.body.messages).includes(
+      'Resumo automático da conversa',
+    )
+  const untilSummedUp = () => expect.poll(() => isStored(page, /"title":"Jantar".*"autoResumo":/)).toBe(true)
+  const askAgain = async () => {
+    const before = api.requests.length
+    await page.getByTitle('Nova resposta').last().click()
+    await expect.poll(() => api.requests.length).toBeGreaterThan(before)
+    await waitForReply(page)
+  }
   await newThread(page, 'Jantar')
   for (const question of ['Entrada?', 'Prato?', 'Vinho?', 'Sobremesa?']) await ask(question)
-  await expect.poll(() => isStored(page, /"title":"Jantar".*"autoResumo":/)).toBe(true)
+  await untilSummedUp()
+  await askAgain()
+  expect(hasSummary()).toBe(false)
+  await untilSummedUp()
   await ask('Café?')
   expect(hasSummary()).toBe(true)
   await page.locator('#promptsContent').getByRole('button', { name: 'Voltar' }).first().click()
   await conversation(page).getByTitle('Clique para restaurar esta mensagem').first().click()
-  const before = api.requests.length
-  await page.getByTitle('Nova resposta').click()
-  await expect.poll(() => api.requests.length).toBe(before + 1)
-  await waitForReply(page)
+  await askAgain()
   expect(hasSummary()).toBe(false)
 })

@@ -188,6 +188,8 @@ export const requestNewResponse = async (message: ChatMessage, thread: Thread) =
     replaceFields(message, { mid, role, content: '', ts: now(), changedTs })
     // The new answer begins where the old one did, often far above the button that the person has clicked.
     if (message !== thread.messages.at(-1)) redraw(() => scrollToMessage(thread, message))
+    // The thread's summary would tell the model what the old answer said.
+    else services.naming?.revertStaleSummary(thread)
     if (!(await writeReply(turn, history, message, old))) return null
     addLog(thread, 'comment', 'Nova resposta gerada')
     // "Desfazer" brings back a complete old answer, so nothing that only belongs to the new one may follow it.
@@ -199,5 +201,7 @@ export const requestNewResponse = async (message: ChatMessage, thread: Thread) =
     // `answerFollowUps` have not run for a failed or partial answer, so they run for the new one.
     return message
   }
-  await takeTurn(thread, answer, undefined, message)
+  const { reply } = await takeTurn(thread, answer, undefined, message)
+  // With the old answer, the summary may have lost its last part. The next answer might be replaced, too, so it doesn't wait.
+  if (reply && state.threads.includes(thread)) services.naming?.maybeAtualizarResumoThread(thread)
 }

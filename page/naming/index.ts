@@ -18,14 +18,21 @@ declare module '../kernel/services' {
     naming?: {
       /** Brings a thread's summary up to date. Models get it with each prompt of the thread. */
       atualizarResumoThread(thread: Thread): Promise<void>
+      /** Does the same, but only if the summary lacks many messages. */
+      maybeAtualizarResumoThread(thread: Thread): void
       /** Gives a thread the title, description and tags that it lacks. */
       maybeUpdateThreadDescription(thread: Thread): Promise<void>
-      /** Call it before a model gets a thread's summary: messages that it covers may have been hidden since. */
+      /** Call it before a model gets a thread's summary: messages that it covers may have been hidden or replaced. */
       revertStaleSummary(thread: Thread): void
     }
   }
 }
-services.naming = { atualizarResumoThread, maybeUpdateThreadDescription, revertStaleSummary }
+services.naming = {
+  atualizarResumoThread,
+  maybeAtualizarResumoThread,
+  maybeUpdateThreadDescription,
+  revertStaleSummary,
+}
 
 promptGates.add({
   name: 'rename',

@@ -211,6 +211,30 @@ test('400 messages are summed up in parts by one model, and a summary by another
   expect([...asked]).toEqual(['um', 'dois'])
 })
 
+test('a summary doesn’t keep what an answer said before another one took its place', async () => {
+  answer = lists
+  const thread = talk(8)
+  await atualizarResumoThread(thread)
+  thread.messages.push(
+    newMessage({ role: 'user', content: 'fala 9.' }),
+    newMessage({ role: 'ai', content: 'fala 10.' }),
+  )
+  await atualizarResumoThread(thread)
+  expect(known(thread)).toEqual(upTo(10))
+  const last = thread.messages[9]
+  last.content = 'fala 11.'
+  revertStaleSummary(thread)
+  expect(known(thread)).toEqual(upTo(8))
+  // The other answer may also come while the summary is being made.
+  answer = prompt => {
+    last.content = 'fala 12.'
+    return lists(prompt)
+  }
+  await atualizarResumoThread(thread)
+  revertStaleSummary(thread)
+  expect(known(thread)).toEqual(upTo(8))
+})
+
 test('a model with a small context sums up a long conversation in short parts', async () => {
   answer = prompt => {
     if (prompt.length > 12_000) throw new Error("This model's maximum context length is 4096 tokens.")

@@ -1,8 +1,9 @@
+import { hashOf } from '../../common/hash'
 import { SUMMARY_CHARS, SUMMARY_STEP_CHARS } from '../../common/side-jobs'
 import { runSideJob } from '../chat/client'
 import { askWithShorterText } from '../chat/history'
 import { type ModelRequest, requestFor } from '../chat/request'
-import { conversationForModel, summaryField, transcript } from '../chat/transcript'
+import { conversationForModel, messageText, summaryField, transcript } from '../chat/transcript'
 import { now } from '../kernel/clock'
 import { state } from '../kernel/state'
 import { isEqual } from '../threads/changes'
@@ -31,15 +32,16 @@ const withEarlier = (summary: ThreadSummary, earlier: ThreadSummary['earlier'] =
   earlier.length ? { ...summary, earlier: earlier.slice(0, MAX_EARLIER) } : summary
 
 /**
- * Call it after messages were hidden or shown again. If the summary doesn't fit them any more, it goes back to its last state
- * that does, or is removed to be made anew. The person's own version stays as its beginning.
+ * Call it after messages were hidden or shown again, or another answer has taken the place of one. If the summary doesn't fit them
+ * any more, it goes back to its last state that does, or is removed to be made anew. The person's own version stays as its
+ * beginning.
  */
 export const revertStaleSummary = (thread: Thread) => {
   const field = summaryField(thread)
   const messages = conversationForModel(thread)
-  const fits = ({ ate = 0, ultima }: ThreadSummary) => {
+  const fits = ({ ate = 0, ultima, fala }: ThreadSummary) => {
     const last = messages[ate - 1]
-    return !ate || (!!last && (!ultima || last.mid === ultima))
+    return !ate || (!!last && (!ultima || last.mid === ultima) && (!fala || hashOf(messageText(last)) === fala))
   }
   if (!thread[field] || fits(thread[field])) return
   const ownVersion = handwritten(thread[field])
@@ -73,12 +75,14 @@ const extendSummary = async (thread: Thread, request: ModelRequest, maxChars: nu
     added += line
   }
   if (to === from) return false
+  const last = messages[to - 1]
+  const covered = { ate: to, ultima: last.mid, fala: hashOf(messageText(last)) }
   const job = { job: 'summary', before: before?.texto.slice(0, SUMMARY_CHARS) ?? '', added } as const
   const texto = await runSideJob(job, request, sideJobSignal(request))
   // The person may have edited the summary meanwhile, or hidden messages that it covers.
   if (texto.length < 40 || !state.threads.includes(thread) || !isEqual(thread[field], before)) return false
   const written = before && handwritten(before)
-  const next = { texto, ate: to, ultima: messages[to - 1].mid, em: now(), ...(written && { written }) }
+  const next = { texto, ...covered, em: now(), ...(written && { written }) }
   thread[field] = withEarlier(next, before && !before.manual ? [stateOf(before), ...(before.earlier ?? [])] : [])
   void saveThread(thread)
   return true

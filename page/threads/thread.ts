@@ -56,13 +56,15 @@ export interface ThreadSummary {
   texto: string
   ate?: number
   ultima?: string
+  /** The hash of that message's text, since another answer may take its place. */
+  fala?: string
   em: number
   /** A person wrote this text. */
   manual?: boolean
   /** The last text that a person wrote, once a model has extended it. */
   written?: ThreadSummary
   /** The summary before its last updates, the newest first. One of them is restored when the last messages are hidden. */
-  earlier?: Pick<ThreadSummary, 'texto' | 'ate' | 'ultima' | 'em'>[]
+  earlier?: Pick<ThreadSummary, 'texto' | 'ate' | 'ultima' | 'fala' | 'em'>[]
 }
 
 /** A conversation with all that belongs to it: one record on the device, and one in the cloud when Synced. */
