@@ -310,3 +310,29 @@ test('a laptop that wakes up with a dead connection reconnects and syncs at once
   await laptop.clock.fastForward('08:00:00')
   await card(laptop, 'Da noite').waitFor()
 })
+
+test('reloading a window doesn’t make an answer in another one look interrupted on other devices', async () => {
+  await newThread(desk, 'Longa')
+  const second = await home.newPage()
+  await second.goto(velmora.url)
+  await openThread(second, 'Longa')
+  let asked!: ScriptedRequest
+  api.answer = one => {
+    if (!one.body.stream) return says('Resumo.')(one)
+    asked = one
+    one.say('Uma parte ')
+  }
+  await send(second, 'Conte tudo')
+  await reads(desk, 'Uma parte')
+  await desk.reload()
+  await reads(desk, 'Uma parte')
+  await newThread(desk, 'Curta')
+  await card(phone, 'Curta').waitFor()
+  await openThread(phone, 'Longa')
+  await reads(phone, 'Conte tudo')
+  expect(await conversation(phone).getByText('interrompida').count()).toBe(0)
+  asked.say('e o resto.')
+  asked.end()
+  await reads(phone, 'Uma parte e o resto.')
+  await second.close()
+})

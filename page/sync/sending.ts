@@ -69,6 +69,11 @@ const unsentThreads = ({ uploading }: Session) =>
 /** The messages that other windows were writing at the last check, by `mid`. */
 let writtenByOthers = new Set<string>()
 
+/** Checks what other windows are writing. Call it after each change, since a page that is being closed has no time for it. */
+export const findWrittenByOthers = async () => {
+  writtenByOthers = await writtenElsewhere()
+}
+
 /** Whether no other window is writing in a thread. If one is, it uploads the thread: here, the answer looks interrupted. */
 const isOursToSend = ({ messages }: Thread) => !messages.some(({ mid }) => writtenByOthers.has(mid))
 
@@ -129,7 +134,7 @@ const sendAll = async (session: Session) => {
   // Folders first: a device that receives a thread finds its folder.
   await attempt(sendFolders(session), 'falha ao subir pastas')
 
-  writtenByOthers = await writtenElsewhere()
+  await findWrittenByOthers()
   // A thread that is being written to the device is sent after that, when its changes are noted.
   const waiting = unsentThreads(session).filter(
     thread => isDue(thread) && !isBeingStored(thread) && isOursToSend(thread),

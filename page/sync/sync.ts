@@ -11,7 +11,7 @@ import { downloadAll, downloadMissing, followThreads } from './downloads'
 import { followFolders, mergeFolders } from './folders'
 import { threadsBySyncId } from './incoming'
 import { isDeletedEverywhere, reportDeletions, startPresence } from './presence'
-import { isAllSent, send, sendAtOnce, uploadStateOf } from './sending'
+import { findWrittenByOthers, isAllSent, send, sendAtOnce, uploadStateOf } from './sending'
 import { type Deletion, endSession, openSession, type Session } from './session'
 
 let session: Session | null = null
@@ -23,6 +23,7 @@ let starting: ReturnType<typeof setTimeout> | undefined
 
 /** Debounced, so that changes are sent together. */
 const sendSoon = () => {
+  void findWrittenByOthers()
   clearTimeout(sending)
   sending = setTimeout(() => session && void send(session), 1500)
 }
