@@ -120,6 +120,43 @@ test('two admins who change a person’s limits at the same time keep each other
   await administer('user-set-grants', { uid, grants: { nossa: quota(0), image: quota(0) } })
 })
 
+test('a form of the console saves only what was changed in it, and not what it showed of the rest', async () => {
+  const window = await (await newDevice()).newPage()
+  await signIn(window, service.url, ana)
+  await window.getByRole('button', { name: 'Admin', exact: true }).click()
+  await window.getByRole('button', { name: 'Plataforma' }).click()
+  const open = (part: string) => window.getByRole('button', { name: part, exact: true }).click()
+
+  // An API that costs money is switched off, and its address changes, while its form is open.
+  const paid = { id: 'paga', baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a', 'modelo-b'], shared: true }
+  const listed = async () =>
+    (await administer('llm-list', {})).providers.find((one: { id: string }) => one.id === paid.id)
+  await administer('llm-save', paid)
+  await open('IA & APIs')
+  await window.getByRole('button', { name: 'Editar: paga' }).click()
+  await administer('llm-save', { ...paid, active: false, baseUrl: `${api.url}/v1/outro/chat/completions` })
+  await window.getByLabel('Nome exibido').fill('A paga')
+  await window.getByLabel('Modelo padrão').selectOption('modelo-b')
+  await window.getByRole('button', { name: 'Salvar LLM' }).click()
+  await window.locator('.api-editor').waitFor({ state: 'detached' })
+  expect(await listed()).toMatchObject({
+    label: 'A paga',
+    defaultModel: 'modelo-b',
+    active: false,
+    shared: true,
+    hasKey: true,
+    baseUrl: `${api.url}/v1/outro/chat/completions`,
+  })
+  // It was removed: without its key, it would only fail for everybody.
+  await window.getByRole('button', { name: 'Editar: A paga' }).click()
+  await administer('llm-delete', { id: paid.id })
+  await window.getByRole('button', { name: 'Salvar LLM' }).click()
+  await window.getByText('Esta API já não existe.').waitFor()
+  await window.getByRole('button', { name: 'OK' }).click()
+  expect(await listed()).toBeUndefined()
+  await window.close()
+})
+
 test('automatic suggestions stop silently at the daily limit', async () => {
   api.answer = asked =>
     says(asked.body.stream ? 'Pronto.' : '[{"titulo": "Mais um passo", "prompt": "E depois?"}]')(asked)

@@ -1,3 +1,4 @@
+import { applyChanges } from '../../common/concurrent-edits'
 import type { ModelProvider, ownApiRoutes } from '../../common/models'
 import type { callService } from '../account/call-service'
 import { t } from '../kernel/language'
@@ -11,6 +12,8 @@ export interface ApiOwner {
   /** All APIs that are known here. The id of a new one has to differ from theirs. */
   apis(): ModelProvider[]
   refresh(): Promise<unknown>
+  /** Requests the owner's own APIs, as they are stored now. */
+  stored(): Promise<ModelProvider[]>
   ask: typeof callService
   routes: typeof ownApiRoutes
   /** Whether the form has every field of an API, as it does for admins. */
@@ -54,12 +57,26 @@ export const draftOf = (record?: ModelProvider) => ({
   /** The id of the chosen preset; "outro" for any other API, and empty until something is chosen. */
   preset: '',
   advanced: !!record,
+  /** The fields with which the form was opened. */
+  before: fieldsOf(record ?? {}),
   fields: fieldsOf(record ?? {}),
   /** Replaced when the key or the address changes, so that a late result of the old test doesn't show. */
   test: newTaskRunner(),
   save: newTaskRunner(),
 })
 export type ApiDraft = ReturnType<typeof draftOf>
+
+/**
+ * The fields to save. Of an API that exists, only those that the person has changed: another window may have switched it off, or
+ * its list of models may have been read again, since the form was opened. A new key goes with the address that it was typed for.
+ */
+export const fieldsToSave = async ({ editedId, before, fields }: ApiDraft, owner: ApiOwner) => {
+  if (!editedId) return fields
+  const stored = (await owner.stored()).find(({ id }) => id === editedId)
+  if (!stored) throw new Error(t('Esta API já não existe.'))
+  const { apiKey, baseUrl } = fields
+  return { ...applyChanges(fieldsOf(stored), before, fields), ...(apiKey && { baseUrl }) }
+}
 
 /** Adds a number to an id that one of `apis` has already. The service may have extended that one, as in `openai-3fa91c`. */
 export const freeId = (wanted: string, apis: ModelProvider[]) => {
@@ -86,10 +103,10 @@ export const applyPreset = (form: ApiDraft, apis: ModelProvider[]) => {
   }
 }
 
-export const listedModels = ({ fields }: ApiDraft) =>
+export const listedModels = ({ fields }: Pick<ApiDraft, 'fields'>) =>
   catalogoModelIds(fields.models.split(/[,，、]/).map(one => one.trim()))
 
-export const defaultModelOf = (form: ApiDraft) => {
+export const defaultModelOf = (form: Pick<ApiDraft, 'fields'>) => {
   const models = listedModels(form)
   return models.includes(form.fields.defaultModel) ? form.fields.defaultModel : models[0]
 }

@@ -5,7 +5,7 @@ import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/toast'
 import { invalidateUserFeatures } from '../models/features'
-import { type ApiDraft, type ApiOwner, defaultModelOf, draftOf, freeId, listedModels } from './api-draft'
+import { type ApiDraft, type ApiOwner, defaultModelOf, draftOf, fieldsToSave, freeId, listedModels } from './api-draft'
 
 /** The form that is open for one owner's APIs, if any. */
 export const editorState = ({ routes }: ApiOwner) =>
@@ -53,9 +53,10 @@ export const saveApi = (form: ApiDraft, owner: ApiOwner) => {
   return form.save.run(async () => {
     // A new API must not replace another one, which has its own key.
     const id = form.editedId || freeId(form.fields.id.trim().toLowerCase(), owner.apis())
-    const record = { ...form.fields, id, models: listedModels(form), defaultModel: defaultModelOf(form) }
     const isSaved = await runOrAlert(async () => {
-      await owner.ask(owner.routes.save, record)
+      const fields = await fieldsToSave(form, owner)
+      const models = listedModels({ fields })
+      await owner.ask(owner.routes.save, { ...fields, id, models, defaultModel: defaultModelOf({ fields }) })
       await invalidateUserFeatures()
       await owner.refresh()
     })

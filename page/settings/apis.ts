@@ -7,7 +7,7 @@ import { state } from '../kernel/state'
 import { applyPreferredModel, invalidateUserFeatures } from '../models/features'
 import { newApiList } from './api-list'
 import { loadingOrFailure, ownChoice, settingsAiModoSave } from './modes'
-import { ownApiSource } from './own-apis'
+import { ownApiSource, storedOwnApis } from './own-apis'
 
 const isDefault = ({ id }: ModelProvider) => ownChoice('texto').p === id
 
@@ -22,6 +22,7 @@ const toggleDefault = async (record: ModelProvider) => {
 const list = newApiList({
   apis: () => [...(state.llmProviders ?? []), ...(ownApiSource.value ?? [])],
   refresh: ownApiSource.load,
+  stored: storedOwnApis,
   ask: callService,
   routes,
   removal: id => `${t('Remover a API "')}${id}"?`,

@@ -8,7 +8,9 @@ import { onCatalogo } from '../models/providers'
 import { changedApiNames } from './api-list'
 import { isSettingsTabOpen, openSettingsModal } from './dialog'
 
-export const ownApiSource = newSource('own-apis', async () => (await callService(listApis, {})).providers)
+export const storedOwnApis = async () => (await callService(listApis, {})).providers
+
+export const ownApiSource = newSource('own-apis', storedOwnApis)
 
 addEventListener('online', () => {
   if (ownApiSource.failure && isSettingsTabOpen('ia')) void ownApiSource.load()

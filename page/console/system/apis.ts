@@ -33,6 +33,7 @@ export const keyState = (hasKey: boolean, isNeeded = true) =>
 const list = newApiList({
   apis: () => [...(apis.value?.providers ?? []), ...(state.llmProviders ?? [])],
   refresh: apis.load,
+  stored: async () => (await callService(listPlatformApis, viewedScope())).providers,
   ask: sendChange,
   routes: platformApiRoutes,
   hasAllFields: true,
