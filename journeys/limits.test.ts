@@ -154,6 +154,20 @@ test('a form of the console saves only what was changed in it, and not what it s
   await window.getByText('Esta API já não existe.').waitFor()
   await window.getByRole('button', { name: 'OK' }).click()
   expect(await listed()).toBeUndefined()
+
+  // A search service is switched off while its form is open.
+  const tavily = { id: 'tavily1', kind: 'tavily', apiKey: 'chave' }
+  await administer('search-save', tavily)
+  await open('Busca')
+  await window.getByRole('button', { name: 'Editar: tavily1' }).click()
+  await administer('search-save', { ...tavily, active: false })
+  await window.getByLabel('Nome exibido').fill('A paga')
+  await window.getByRole('button', { name: 'Salvar', exact: true }).click()
+  await window.getByRole('dialog').waitFor({ state: 'detached' })
+  expect((await administer('search-list', {})).providers).toMatchObject([
+    { label: 'A paga', active: false, hasKey: true },
+  ])
+  await administer('search-delete', { id: tavily.id })
   await window.close()
 })
 

@@ -1,3 +1,4 @@
+import { applyChanges } from '../../../common/concurrent-edits'
 import {
   deleteSearch,
   listSearch,
@@ -19,7 +20,9 @@ import { keyState } from './apis'
 
 const KINDS: Record<SearchProvider['kind'], string> = { tavily: 'Tavily', keenable: 'Keenable' }
 
-const search = newSource('search', async () => (await callService(listSearch, {})).providers)
+const storedServices = async () => (await callService(listSearch, {})).providers
+
+const search = newSource('search', storedServices)
 
 /** Opens the form for a new search service, or for an existing one, which keeps its key if none is typed. */
 const adminEditSearch = (record?: SearchProvider) => {
@@ -29,14 +32,17 @@ const adminEditSearch = (record?: SearchProvider) => {
     const typed = formValues(event)
     return work.run(async () => {
       const id = record?.id ?? typed.id.toLowerCase()
-      if (!record && search.value?.some(one => one.id === id)) throw new Error(t('Este ID já existe. Escolha outro.'))
+      const stored = (await storedServices()).find(one => one.id === id)
+      if (!record && stored) throw new Error(t('Este ID já existe. Escolha outro.'))
+      if (record && !stored) throw new Error(t('Este provedor de busca já não existe.'))
+      const { kind } = chosen
+      const fields = { kind, label: typed.label, order: Number(typed.order), active: 'active' in typed }
       await sendChange(saveSearch, {
+        // Another window may have switched the service off since the form was opened.
+        ...(record && stored ? applyChanges<typeof fields>(stored, record, fields) : fields),
+        // A new key goes with the kind of service that it was typed for.
+        ...(typed.apiKey && { kind, apiKey: typed.apiKey }),
         id,
-        kind: chosen.kind,
-        label: typed.label,
-        order: Number(typed.order),
-        active: 'active' in typed,
-        apiKey: typed.apiKey || undefined,
       })
       close()
       await search.load()
