@@ -168,6 +168,15 @@ test('a form of the console saves only what was changed in it, and not what it s
     { label: 'A paga', active: false, hasKey: true },
   ])
   await administer('search-delete', { id: tavily.id })
+
+  // An integration is switched off for one role, while another one's are being changed.
+  await open('Acesso & limites')
+  await window.getByLabel('Comando /task (criar tarefas) — Membro').uncheck()
+  await administer('role-features-save', { role: 'orgadmin', features: { code: false } })
+  await window.getByRole('button', { name: 'Salvar padrões' }).click()
+  await window.getByText('✓ Salvo.').waitFor()
+  const { roleFeatures } = await administer('role-features-get', {})
+  expect(roleFeatures).toMatchObject({ member: { task: false, code: true }, orgadmin: { task: true, code: false } })
   await window.close()
 })
 

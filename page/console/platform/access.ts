@@ -1,5 +1,6 @@
 import './access.css'
 import type { Switches } from '../../../common/access'
+import { applyChanges } from '../../../common/concurrent-edits'
 import { readRoleFeatures, readSettings, saveRoleFeatures, saveSettings } from '../../../common/console/platform'
 import { callService } from '../../account/call-service'
 import { newSource, runOrAlert, type Source } from '../../account/source'
@@ -41,8 +42,15 @@ const defaults = ({ roleFeatures, features }: NonNullable<typeof roles.value>) =
   const matrix = form.fieldsFor({ member: {}, domestic: {}, orgadmin: {}, ...roleFeatures })
   const submit = () =>
     save(roles, form, t('✓ Salvo.'), async sent => {
+      const { before } = form
+      // Another admin may have changed a switch since the form was opened.
+      const { roleFeatures } = await callService(readRoleFeatures, {})
       for (const [role] of columns) {
-        const switches: Record<string, boolean | undefined> = sent[role]
+        const switches: Record<string, boolean | undefined> = applyChanges(
+          roleFeatures[role] ?? {},
+          before[role],
+          sent[role],
+        )
         const complete = features.map(({ id }) => [id, switches[id] !== false])
         await sendChange(saveRoleFeatures, { role, features: Object.fromEntries(complete) })
       }
