@@ -154,6 +154,20 @@ test('a form of the console saves only what was changed in it, and not what it s
   await window.getByText('Esta API já não existe.').waitFor()
   await window.getByRole('button', { name: 'OK' }).click()
   expect(await listed()).toBeUndefined()
+  await window.getByRole('button', { name: 'Cancelar' }).click()
+  // Another window adds an API with the same id as a new one here: both keep their own key.
+  await open('Busca')
+  await open('IA & APIs')
+  await window.getByRole('button', { name: 'Editar: A paga' }).waitFor({ state: 'detached' })
+  await window.getByRole('button', { name: 'Adicionar API' }).click()
+  await window.getByLabel('Fornecedor').selectOption('Outro (endpoint próprio)')
+  await window.getByLabel('ID (curto, sem espaços').fill(paid.id)
+  await window.getByLabel('Endpoint (URL completa)').fill(`${api.url}/v1/nova/chat/completions`)
+  await administer('llm-save', paid)
+  await window.getByRole('button', { name: 'Salvar LLM' }).click()
+  await window.locator('.api-editor').waitFor({ state: 'detached' })
+  expect(await listed()).toMatchObject({ baseUrl: `${api.url}/v1/chat/completions`, hasKey: true })
+  for (const id of [paid.id, `${paid.id}-2`]) await administer('llm-delete', { id })
 
   // A search service is switched off while its form is open.
   const tavily = { id: 'tavily1', kind: 'tavily', apiKey: 'chave' }

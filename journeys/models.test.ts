@@ -74,9 +74,18 @@ test('a person can add an API: its test shows what is wrong, and its models join
   await showsResult('Chave válida — 2 modelo(s) encontrado(s).')
   await page.getByLabel('Modelo padrão').selectOption('modelo-b')
 
-  // The error dialog opens while the person is typing, and the next key press doesn't close it.
+  // The API is saved, but the response is lost: a second try doesn't add another one. The error dialog opens while the person is
+  // typing, and the next key press doesn't close it.
   const refusal = newGate()
-  await page.route('**/me/llm-save', route => refusal.opened.then(() => route.abort()), { times: 1 })
+  await page.route(
+    '**/me/llm-save',
+    async route => {
+      await route.fetch()
+      await refusal.opened
+      await route.abort()
+    },
+    { times: 1 },
+  )
   await page.getByRole('button', { name: 'Salvar API' }).click()
   await page.getByLabel('Nome exibido').press('Space')
   refusal.open()

@@ -60,6 +60,8 @@ export const draftOf = (record?: ModelProvider) => ({
   /** The fields with which the form was opened. */
   before: fieldsOf(record ?? {}),
   fields: fieldsOf(record ?? {}),
+  /** The ids under which a new API was sent, by those that were typed. */
+  sentAs: {} as Record<string, string>,
   /** Replaced when the key or the address changes, so that a late result of the old test doesn't show. */
   test: newTaskRunner(),
   save: newTaskRunner(),
@@ -70,12 +72,12 @@ export type ApiDraft = ReturnType<typeof draftOf>
  * The fields to save. Of an API that exists, only those that the person has changed: another window may have switched it off, or
  * its list of models may have been read again, since the form was opened. A new key goes with the address that it was typed for.
  */
-export const fieldsToSave = async ({ editedId, before, fields }: ApiDraft, owner: ApiOwner) => {
+export const fieldsToSave = ({ editedId, before, fields }: ApiDraft, stored: ModelProvider[]) => {
   if (!editedId) return fields
-  const stored = (await owner.stored()).find(({ id }) => id === editedId)
-  if (!stored) throw new Error(t('Esta API já não existe.'))
+  const record = stored.find(({ id }) => id === editedId)
+  if (!record) throw new Error(t('Esta API já não existe.'))
   const { apiKey, baseUrl } = fields
-  return { ...applyChanges(fieldsOf(stored), before, fields), ...(apiKey && { baseUrl }) }
+  return { ...applyChanges(fieldsOf(record), before, fields), ...(apiKey && { baseUrl }) }
 }
 
 /** Adds a number to an id that one of `apis` has already. The service may have extended that one, as in `openai-3fa91c`. */

@@ -51,10 +51,13 @@ export const closeApi = (editor: ReturnType<typeof editorState>) => {
 export const saveApi = (form: ApiDraft, owner: ApiOwner) => {
   const editor = editorState(owner)
   return form.save.run(async () => {
-    // A new API must not replace another one, which has its own key.
-    const id = form.editedId || freeId(form.fields.id.trim().toLowerCase(), owner.apis())
     const isSaved = await runOrAlert(async () => {
-      const fields = await fieldsToSave(form, owner)
+      const stored = await owner.stored()
+      const fields = fieldsToSave(form, stored)
+      const typedId = fields.id.trim().toLowerCase()
+      // A new API must not replace another one, which has its own key, even if another window has just added that. A second try
+      // keeps its id, since the first may have been saved though its response was lost.
+      const id = form.editedId || (form.sentAs[typedId] ??= freeId(typedId, [...stored, ...owner.apis()]))
       const models = listedModels({ fields })
       await owner.ask(owner.routes.save, { ...fields, id, models, defaultModel: defaultModelOf({ fields }) })
       await invalidateUserFeatures()
