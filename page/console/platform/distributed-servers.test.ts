@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { fieldsOf, serverOf, withoutServer, withRecipe, withServer } from './distributed-servers'
+import { fieldsOf, serverOf, withChanges, withoutServer, withRecipe } from './distributed-servers'
 
 const files = {
   nome: 'arquivos',
@@ -45,11 +45,16 @@ test('a recipe replaces the server of the same name, and keeps its position and 
 test('of two servers with the same name, the right one is changed or removed', () => {
   const second = { ...files, command: 'uvx' }
   const list = [files, second]
-  expect(withServer(list, { ...second, descricao: 'Outros' }, structuredClone(second))).toEqual([
+  expect(withChanges(list, structuredClone(second), { ...second, descricao: 'Outros' })).toEqual([
     files,
     { ...second, descricao: 'Outros' },
   ])
   expect(withoutServer(list, structuredClone(second))).toEqual([files])
   // Another window has changed it meanwhile.
   expect(withoutServer([second], files)).toEqual([])
+  expect(withChanges([second], files, { ...files, descricao: 'Outros' })).toEqual([{ ...second, descricao: 'Outros' }])
+  const args = ['-y', 'outro']
+  expect(withChanges([second], files, { ...files, args })).toEqual([{ ...files, args }])
+  // Another window has withdrawn it from everybody.
+  expect(() => withChanges([], files, { ...files, descricao: 'Outros' })).toThrow('já não é distribuído')
 })

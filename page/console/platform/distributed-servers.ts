@@ -1,3 +1,4 @@
+import { applyChanges } from '../../../common/concurrent-edits'
 import type { DistributedServer } from '../../../common/mcp/servers'
 import { t } from '../../kernel/language'
 import { mcpTokenizar, type RecipeEntry, variablesIn } from '../../mcp/servers/recipe'
@@ -46,10 +47,28 @@ const indexOfServer = (list: DistributedServer[], server: DistributedServer) => 
   return at < 0 ? list.findIndex(({ nome }) => nome === server.nome) : at
 }
 
-/** Returns the list with `server` in the place of `old`, or at the end if `old` isn't listed. */
-export const withServer = (list: DistributedServer[], server: DistributedServer, old = server) => {
-  const at = indexOfServer(list, old)
+/** Returns the list with `server` in the place of the one with its name, or else at the end. */
+export const withServer = (list: DistributedServer[], server: DistributedServer) => {
+  const at = indexOfServer(list, server)
   return at < 0 ? [...list, server] : list.with(at, server)
+}
+
+/** The fields in `way`, by which a server is started or reached, only work together: two people's changes to them don't mix. */
+const partsOf = ({ nome, descricao, url, command, args, env }: DistributedServer) => ({
+  nome,
+  descricao,
+  way: { url, command, args, env },
+})
+
+/**
+ * Returns the list with the changes that a person has made to one of its servers, from `before` to `now`. What another window has
+ * changed since stays, and a server that it has withdrawn doesn't come back.
+ */
+export const withChanges = (list: DistributedServer[], before: DistributedServer, now: DistributedServer) => {
+  const at = indexOfServer(list, before)
+  if (at < 0) throw new Error(t('este servidor já não é distribuído'))
+  const { way, ...names } = applyChanges(partsOf(list[at]), partsOf(before), partsOf(now))
+  return list.with(at, { ...names, ...way })
 }
 
 export const withoutServer = (list: DistributedServer[], server: DistributedServer) => {

@@ -9,7 +9,7 @@ import { coopToast } from '../../kernel/toast'
 import { mcpParseJsonConfig } from '../../mcp/servers/recipe'
 import { sendChange } from '../company/change'
 import { seesPlatform, viewedScope } from '../company/role'
-import { fieldsOf, type ServerFields, serverOf, withRecipe, withServer } from './distributed-servers'
+import { fieldsOf, type ServerFields, serverOf, withChanges, withRecipe, withServer } from './distributed-servers'
 
 /** Who gets a server: everybody, or the people of one organisation. */
 export type Scope = 'global' | 'org'
@@ -102,7 +102,7 @@ const changeOf = ({ mode, recipe, fields, server }: ServerForm): Change => {
     // Of two servers with the same name, people would only get the first.
     const isTaken = next.nome !== server?.nome && list.some(({ nome }) => nome === next.nome)
     if (isTaken) throw new Error(t('já existe um servidor com este nome'))
-    return withServer(list, next, server)
+    return server ? withChanges(list, server, next) : withServer(list, next)
   }
 }
 
