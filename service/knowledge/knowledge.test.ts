@@ -388,6 +388,31 @@ test('an analysis counts towards the daily limits, and one beyond them is refuse
   })
 })
 
+test('an analysis sends nothing more to an API that is switched off meanwhile', async () => {
+  const ana = await newPerson()
+  const own = { id: 'minha', baseUrl: `${api.url}/v1`, models: api.models }
+  await ana.call('/me/llm-save', own)
+  const sentBefore = api.requests.length
+  api.answer = async asked => {
+    await ana.call('/me/llm-save', { ...own, active: false })
+    analyse(asked)
+  }
+  const long = Array.from({ length: 2000 }, (_, day) => `No dia ${day}, a água é aquecida.`).join('\n\n')
+  expect((await upload(ana, { scope: 'chat' }, long)).at(-1)).toMatchObject({ fim: true, nodes: 2 })
+  // The parts that were under way.
+  expect(api.requests.length - sentBefore).toBeLessThanOrEqual(4)
+
+  // The service's own Ollama finishes what it has begun, though an API for everybody takes its place meanwhile.
+  const home = await startTestService({ OLLAMA_HOST: api.url })
+  const boss = await home.newPerson('superadmin')
+  api.answer = async asked => {
+    await boss.call('/admin/llm-save', own)
+    analyse(asked)
+  }
+  const result = (await upload(boss, { scope: 'chat' }, long)).at(-1) as { charsTotal: number; charsAnalyzed: number }
+  expect(result.charsAnalyzed).toBe(result.charsTotal)
+})
+
 test('without any API, documents are analysed by rules, and the demonstration model quotes them', async () => {
   const trial = await startTestService()
   const ana = await trial.newPerson()

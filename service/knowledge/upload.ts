@@ -48,11 +48,18 @@ const withRetries = async <Answer>(ask: () => Promise<Answer>, signal: AbortSign
  * demonstration model.
  */
 const modelForAnalysis = async ({ access }: Backend, models: Models, caller: Caller, signal: AbortSignal) => {
-  const { api, choice } = await models.serving(caller, 'analise')
-  if (!api) throw new Refusal(400, 'Nenhuma IA disponível para a análise. Adicione uma em Configurações → IA.')
-  if (api.demonstration) return 'demonstration'
-  const model = chosenModel(api.provider, choice)
+  const { api: chosenApi, choice } = await models.serving(caller, 'analise')
+  if (!chosenApi) throw new Refusal(400, 'Nenhuma IA disponível para a análise. Adicione uma em Configurações → IA.')
+  if (chosenApi.demonstration) return 'demonstration'
+  const { id } = chosenApi.provider
+  const model = chosenModel(chosenApi.provider, choice)
   const ask: AskModel = async messages => {
+    // An analysis takes up to a hundred requests, and the API may be switched off at any of them. The service's own Ollama has no
+    // switch, and seems to be gone whenever it is too busy to list its models.
+    const api = id === 'ollama' ? chosenApi : await models.find(caller, id)
+    if (!api) {
+      throw new Refusal(409, 'Este modelo não está mais disponível. Confira a seleção de IA antes de enviar novamente.')
+    }
     const request = () => askForCompletion(api, { temperature: 0.2, model, messages }, signal)
     const begin = (tokens: number) => access.countRequest(caller.member!, api.provider, 'step', tokens)
     return answerText(await askAndCount(begin, messages, signal, () => withRetries(request, signal)))
