@@ -44,3 +44,17 @@ test('people who chose no AI get the one of their team, or else the platform’s
   expect((await boss.call('/admin/aimodos-get', { orgId: acme })).body.texto).toEqual({ p: 'pronta', m: 'm2' })
   expect((await boss.call('/admin/aimodos-get')).body.texto).toEqual({ p: 'livre', m: '' })
 })
+
+test('a person’s own API has nothing to do with one of the platform that had the same id', async () => {
+  const openai = { ...set, id: 'openai', label: 'OpenAI', apiKey: 'k' }
+  const grants = { openai: { enabled: false, dailyMessages: 0, dailyTokens: 0, dailyImages: 0 } }
+  const used = async () => Object.keys((await boss.call('/admin/metrics')).body.tokens7)
+  await boss.call('/admin/llm-save', openai)
+  await service.backend.access.countRequest({ uid: ana.uid, role: 'member', orgId: acme }, openai, 'prompt')
+  await boss.call('/admin/user-set-grants', { uid: ana.uid, grants })
+  await boss.call('/admin/llm-delete', { id: 'openai' })
+  // No form shows the quota any more, so nobody could lift it.
+  await ana.call('/me/llm-save', openai)
+  expect((await ana.call('/me/features')).body.llmProviders[0]).toMatchObject({ id: expect.stringMatching(/^openai-/) })
+  expect(await used()).toEqual(['openai'])
+})

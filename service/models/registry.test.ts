@@ -272,6 +272,9 @@ test('an API of the environment is there as long as any copy of the service has 
   // A single copy of the service has no others to wait for.
   const alone = await start(0, [])
   expect(await alone.fromSetup()).toEqual([])
+  // Quotas and figures of the removed one may remain: nobody's own API takes its id.
+  await alone.save('person:ana', modelApis[0])
+  expect(await alone.owned('person:ana')).toMatchObject([{ id: expect.stringMatching(/^a-/) }])
   await alone.close()
   outside.close()
   store.close()

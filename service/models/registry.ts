@@ -239,9 +239,12 @@ export const openRegistry = async ({
     }
     for (let id = asked; ; id = `${asked}-${randomBytes(3).toString('hex')}`) {
       if (RESERVED_IDS.includes(id)) continue
+      // A person's API doesn't take the id of one that was removed for everybody: its quotas and figures would count for it.
       const { rowsAffected } = await store.execute(
         `insert into model_apis (id, owner, asked, record, sealed_key, from_setup, checked_at, created_at)
-          values (?, ?, ?, ?, ?, ?, ?, ?) on conflict do nothing`,
+          select ?1, ?2, ?, ?, ?, ?, ?, ? where ?2 not like 'person:%'
+            or not exists (select 1 from former_apis where id = ?1 and owner not like 'person:%')
+          on conflict do nothing`,
         [id, owner, asked, JSON.stringify(record), sealed, fromSetup ? Date.now() : 0, due(), Date.now()],
       )
       if (rowsAffected) return id
@@ -326,10 +329,12 @@ export const openRegistry = async ({
       const renew = () => {
         const now = Date.now()
         const ours = `id in (${ids.map(() => '?')})`
+        const outdated = `from model_apis where from_setup > 0 and from_setup <= ? and not ${ours}`
         return store.batch(
           [
             [`update model_apis set from_setup = ? where ${ours}`, [now, ...ids]],
-            [`delete from model_apis where from_setup > 0 and from_setup <= ? and not ${ours}`, [now - lease, ...ids]],
+            [`insert or replace into former_apis select id, owner ${outdated}`, [now - lease, ...ids]],
+            [`delete ${outdated}`, [now - lease, ...ids]],
           ],
           'write',
         )
