@@ -38,6 +38,8 @@ const otherLanguages = (lang: AnalysisOptions['lang']) =>
 const TYPES = ['conceito', 'pessoa', 'processo', 'produto', 'tech'] as const
 
 const Text = v.pipe(v.string(), v.trim(), v.minLength(1))
+/** Some models number their concepts. */
+const Id = v.union([Text, v.pipe(v.number(), v.transform(String))])
 const Words = v.union([
   v.string(),
   v.pipe(
@@ -45,17 +47,26 @@ const Words = v.union([
     v.transform(all => all.join(' ')),
   ),
 ])
+
+/** A list of a model, without the items that lack something, since the others are still right. One must be, if there are any. */
+const listOf = <Item>(item: v.GenericSchema<unknown, Item>) =>
+  v.pipe(
+    v.array(v.fallback(v.nullable(item), null)),
+    v.check(items => !items.length || items.some(one => one !== null)),
+    v.transform(items => items.filter(one => one !== null)),
+  )
+
 const Answer = v.object({
   resumo: Text,
-  nodes: v.array(
+  nodes: listOf(
     v.object({
-      id: Text,
+      id: Id,
       label: Text,
       type: v.fallback(v.picklist(TYPES), 'conceito'),
       summary: v.fallback(v.string(), ''),
     }),
   ),
-  edges: v.array(v.object({ source: Text, target: Text, relation: Text })),
+  edges: v.fallback(listOf(v.object({ source: Id, target: Id, relation: Text })), []),
   perguntas: v.fallback(v.record(v.string(), Words), {}),
 })
 

@@ -427,15 +427,24 @@ test('without any API, documents are analysed by rules, and the demonstration mo
   expect(text).toContain('> A água é aquecida somente aos sábados')
 })
 
-test('an analysis is used even if the model left fields out, or sent a list instead of a text', () => {
+test('an analysis is used even if the model left fields out, or sent other types', () => {
   const answer = {
     resumo: 'Regras.',
-    nodes: [{ id: 'a', label: 'Piscina' }],
-    edges: [],
+    nodes: [{ id: 1, label: 'Piscina' }, { id: 2 }, null, { id: 'b', label: 'Síndico', summary: null }],
+    edges: [{ source: 'b', target: 1, relation: 'cuida da' }, { source: 'b', target: 1 }, 'b cuida'],
     perguntas: { 1: ['nadar', 'água'] },
   }
   expect(readAnswer(JSON.stringify(answer), 1)).toMatchObject({
-    graph: { nodes: [{ label: 'Piscina', summary: '' }] },
+    summary: 'Regras.',
+    graph: {
+      nodes: [
+        { id: 'piscina', summary: '' },
+        { id: 'sindico', summary: '' },
+      ],
+      edges: [{ source: 'sindico', target: 'piscina', relation: 'cuida da' }],
+    },
     words: ['nadar água'],
   })
+  // Without any concept that can be used, the model is asked again.
+  expect(readAnswer(JSON.stringify({ ...answer, nodes: [{ nome: 'Piscina' }] }), 1)).toBeNull()
 })
