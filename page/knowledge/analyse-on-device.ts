@@ -52,13 +52,20 @@ ${text}`
 
 const isText = (value: unknown) => typeof value === 'string' && !!value
 
-/** Reads a graph from a model's answer, without entries that lack fields. Null if the answer has no list of nodes. */
+/**
+ * Reads a graph from a model's answer, without entries that lack fields. Null if the answer has no list of nodes. Some models
+ * number the concepts, from 1 in each answer: there the label becomes the id, or those of several answers would get mixed up.
+ */
 export const readGraph = (answer: string): KnowledgeGraph | null => {
   const { nodes, edges } = jsonIn(answer) ?? {}
   if (!Array.isArray(nodes)) return null
+  const labels = new Map(nodes.flatMap(node => (/^\d+$/.test(node?.id) ? [[`${node.id}`, node.label]] : [])))
+  const idOf = (id: unknown) => labels.get(`${id}`) ?? id
   return {
-    nodes: nodes.filter(node => isText(node?.id) && isText(node.label)),
-    edges: Array.isArray(edges) ? edges.filter(edge => isText(edge?.source) && isText(edge.target)) : [],
+    nodes: nodes.map(node => ({ ...node, id: idOf(node?.id) })).filter(({ id, label }) => isText(id) && isText(label)),
+    edges: (Array.isArray(edges) ? edges : [])
+      .map(edge => ({ ...edge, source: idOf(edge?.source), target: idOf(edge?.target) }))
+      .filter(({ source, target }) => isText(source) && isText(target)),
   }
 }
 

@@ -35,6 +35,22 @@ test('analysing a document again keeps what was known, and adds what is new', ()
   expect(mergeGraphs(joined, again)).toEqual(joined)
 })
 
+test('concepts that a model numbers anew for each part of a document aren’t mixed up', () => {
+  const part = (who: string, what: string, first: number | string, second: number | string) =>
+    readGraph(
+      JSON.stringify({
+        nodes: [
+          { id: first, label: who },
+          { id: second, label: what },
+        ],
+        edges: [{ source: first, target: `${second}`, relation: 'cuida' }],
+      }),
+    )!
+  const joined = mergeGraphs(part('Carlos', 'Piscina', 1, 2), part('Maria', 'Garagem', '1', '2'))
+  expect(findInGraph(joined, 'Quem é Maria?')).toContain('Relações: Maria → "cuida" → Garagem\n')
+  expect(findInGraph(joined, 'Quem é Carlos?')).toContain('Relações: Carlos → "cuida" → Piscina\n')
+})
+
 const graph = {
   nodes: [
     node('piscina', 'Piscina', 'Aquecida aos sábados.'),
