@@ -29,6 +29,9 @@ export const taskPickBoard = (
   return { board: boards[0], motivo: 'primeiro' }
 }
 
+/** Whether one name has all of another, as whole words: "Ana Prado" has "Ana", but "Mariana" hasn't. */
+const hasName = (whole: string, part: string) => ` ${whole} `.includes(` ${part} `)
+
 /** The member whom a conversation means by a name, which may only be a part of theirs. */
 export const personNamed = (members: TaskPerson[], cited: string): TaskPerson | undefined => {
   const wanted = taskNorm(cited).replace(/^@/, '')
@@ -40,6 +43,7 @@ export const personNamed = (members: TaskPerson[], cited: string): TaskPerson | 
   }))
   const found =
     people.find(({ name, user }) => name === wanted || user === wanted) ??
+    people.find(({ name }) => name && (hasName(name, wanted) || hasName(wanted, name))) ??
     people.find(({ name, user }) => name.includes(wanted) || (!!name && wanted.includes(name)) || user.includes(wanted))
   return found?.member
 }

@@ -33,6 +33,8 @@ test.each([
   ['@joao', 'João da Silva'],
   ['Bruna Rocha de Melo', 'Bruna Rocha'],
   ['rocha', 'Bruna Rocha'],
+  ['Ana', 'Ana Prado'],
+  ['mari', 'Mariana Lopes'],
   ['semnome', ''],
   ['Carlos', undefined],
   ['@', undefined],
@@ -41,6 +43,8 @@ test.each([
     { id: '1', fullName: '', username: 'semnome' },
     { id: '2', fullName: 'João da Silva', username: 'jsilva' },
     { id: '3', fullName: 'Bruna Rocha', username: 'bruna' },
+    { id: '4', fullName: 'Mariana Lopes', username: 'marilopes' },
+    { id: '5', fullName: 'Ana Prado', username: 'aprado' },
   ]
   expect(personNamed(members, cited)?.fullName).toBe(fullName)
 })
