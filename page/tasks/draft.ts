@@ -26,7 +26,8 @@ export const draftIn = (answer: string): TaskDraft | null => {
   const { titulo, descricao, prazo, responsavel } = jsonIn(answer) ?? {}
   if (!textOf(titulo) && !textOf(descricao)) return null
   const day = textOf(prazo)
-  const isDay = /^\d{4}-\d{2}-\d{2}$/.test(day) && !Number.isNaN(Date.parse(day))
+  // Browsers read February 30 as a day in March.
+  const isDay = /^\d{4}-\d{2}-\d{2}$/.test(day) && !!new Date(day).toJSON()?.startsWith(day)
   const person = textOf(responsavel)
   return {
     title: textOf(titulo).slice(0, 120),

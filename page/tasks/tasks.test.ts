@@ -53,6 +53,7 @@ test.each([
   ['{"titulo": "A", "prazo": "2027-1-8", "responsavel": "NULL"}', { title: 'A', due: '', wantedName: '' }],
   ['Claro: {"descricao": "B", "prazo": " 2027-01-08 ", "responsavel": null} Pronto.', { due: '2027-01-08' }],
   ['{"titulo": "A", "prazo": "2027-13-45"}', { due: '' }],
+  ['{"titulo": "A", "prazo": "2027-02-30"}', { due: '' }],
   ['{"prazo": "2027-01-08"}', null],
   ['Não sei.', null],
 ])('a draft is read from %s', (answer, draft) => {
