@@ -33,6 +33,11 @@ test.each([
       ['enviar-prompt', '"Sol" ou "mar"?'],
     ],
   ],
+  [
+    'Done! [[ACTION:criar-pasta::A]][[Acción: nova-thread]] [[Действие:nova-thread]] [[动作：criar-pasta：：B]] [[ACTI',
+    'Done!',
+    [['criar-pasta', 'A'], ['nova-thread'], ['nova-thread'], ['criar-pasta', 'B']],
+  ],
   ['Escreva [[ação]] assim', 'Escreva [[ação]] assim', []],
 ] as const)('the answer %j is shown as %j', (raw, texto, acoes) => {
   expect(extrairAcoes(raw)).toMatchObject({ texto, acoes: acoes.map(([id, ...args]) => ({ id, args })) })

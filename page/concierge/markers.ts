@@ -1,7 +1,7 @@
 import { ACTIONS } from '../../common/concierge'
 
-/** `ACAO:` as models write it, in small letters, with its accents and with a Chinese colon too. */
-const ACTION_WORD = 'A[CÇ][AÃ]O\\s*[:：]'
+/** `ACAO:` as models write it: also in small letters, with its accents, in the person's language, and with a Chinese colon. */
+const ACTION_WORD = '(?:A[CÇ][AÃ]O|ACTION|ACCI[OÓ]N|ДЕЙСТВИЕ|动作|操作)\\s*[:：]'
 
 /** How `[[ACAO:id::argument]]` begins, also with blanks between its parts. */
 const HEAD = new RegExp(`\\[\\[\\s*${ACTION_WORD}`, 'gi')
@@ -10,7 +10,7 @@ const HEAD = new RegExp(`\\[\\[\\s*${ACTION_WORD}`, 'gi')
 const UNCLOSED_MARKER = new RegExp(`\\[\\[\\s*${ACTION_WORD}\\s*([^\\]:：\\n]*)[^\\n]*`, 'gi')
 
 /** A marker that has only arrived in part, at the end of the text. */
-const ARRIVING_MARKER = new RegExp(`\\[\\[\\s*${ACTION_WORD}[\\s\\S]*$|\\[\\[?\\s*(?:A(?:[CÇ](?:[AÃ]O?)?)?\\s*)?$`, 'i')
+const ARRIVING_MARKER = new RegExp(`\\[\\[\\s*${ACTION_WORD}[\\s\\S]*$|\\[(?:\\[\\s*(?:\\p{L}{1,8}\\s*)?)?$`, 'iu')
 
 export interface Marker {
   id: string
