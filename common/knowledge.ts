@@ -103,19 +103,23 @@ export const updateDocument = route('/knowledge/update-doc', {
   ),
 }).answers<SaveResult<{ md: string }>>()
 
-/** Copies a thread's knowledge into a project. `nodes` is the project's number of concepts afterwards. */
-export const promoteKnowledge = route('/knowledge/promote', { projectId: ProjectId, threadId: v.number() }).answers<{
-  nodes: number
-  aviso?: string
-}>()
+/** The documents to copy; without it, all of them. */
+const docKeys = v.optional(v.pipe(v.array(DocKey), v.maxLength(10_000)))
 
-/** Copies documents with their knowledge into a project: those with the given keys, or all of them. */
+/** Copies a thread's knowledge into a project. `nodes` is the project's number of concepts afterwards. */
+export const promoteKnowledge = route('/knowledge/promote', {
+  projectId: ProjectId,
+  threadId: v.number(),
+  docKeys,
+}).answers<{ nodes: number; aviso?: string }>()
+
+/** Copies documents with their knowledge into a project. */
 export const exportKnowledge = route('/knowledge/export', {
   fromScope: v.picklist(['thread', 'project']),
   fromThreadId: v.optional(v.number()),
   fromProjectId: v.optional(ProjectId),
   toProjectId: ProjectId,
-  docKeys: v.optional(v.pipe(v.array(DocKey), v.maxLength(10_000))),
+  docKeys,
 }).answers<{ nodes: number; edges: number; docs: number }>()
 
 /** Copies a thread's knowledge to another thread. The first one keeps it. */

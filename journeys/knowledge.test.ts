@@ -218,6 +218,42 @@ test('a PDF can be added to a thread’s knowledge base, used in answers, copied
   }
 })
 
+test('documents that are analysed while somebody shares others stay in their thread', async () => {
+  const { api, page } = await begin()
+  api.answer = asked => promptOf(asked).includes('atas.md') || says(JSON.stringify(analysis))(asked)
+  await newThread(page, 'Condomínio')
+  await openKnowledge(page)
+  await page.getByRole('button', { name: 'Nova base' }).click()
+  await page.getByLabel('Nome da nova base de conhecimento:').last().fill('Moradores')
+  await page.getByRole('button', { name: 'Salvar' }).click()
+  await close(page)
+  await page.getByRole('combobox', { name: 'Base de Conhecimento' }).selectOption('Moradores')
+  await openKnowledge(page)
+  const add = async (name: string) => {
+    await drop(page, { ...rules, name })
+    await page.getByRole('button', { name: 'Continuar' }).click()
+  }
+  await add('regras.md')
+  await dialog(page).locator('.kb-doc').getByText('regras.md').waitFor()
+  for (const name of ['atas.md', 'salários.md']) await add(name)
+  await conversation(page).getByText('"salários.md" entrou na base desta thread').waitFor()
+
+  /** Checks that the project has no document but those that the person has read of before the click. */
+  const share = async (button: string) => {
+    const shown = await page.getByRole('dialog').last().innerText()
+    await page.getByRole('button', { name: button, exact: true }).click()
+    await page.getByRole('button', { name: 'OK' }).click()
+    const documents = page.locator('.kb-panel .kb-doc .cut')
+    await documents.getByText('regras.md').waitFor()
+    for (const name of await documents.allInnerTexts()) expect(shown).toContain(name)
+  }
+  await page.getByRole('button', { name: 'Promover para o projeto' }).click()
+  await share('Compartilhar')
+  await page.getByRole('button', { name: 'Exportar base' }).click()
+  await page.getByLabel('Base de destino').selectOption('Moradores')
+  await share('Exportar')
+})
+
 test('the analysis of a document survives reloads and lost connections, and can be repeated after an error', async () => {
   const { api, service, page } = await begin()
   await newThread(page, 'Condomínio')

@@ -46,6 +46,8 @@ export const knowledgeShowExport = (base: Base, only?: string) => {
     busy = true
     redraw()
     try {
+      // Other documents may have been analysed since the list was loaded, and nobody has ticked these.
+      await loadBase(base)
       const docKeys = keys.length < docs().length ? keys : undefined
       const {
         nodes: n,

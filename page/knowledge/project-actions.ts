@@ -70,14 +70,17 @@ export const knowledgePromote = async (thread: Thread) => {
   const { projectId } = thread
   if (!projectId) return
   const { name: projeto, isOwn } = projectById(projectId) ?? {}
-  const names = knownBase(ownBase(thread)).status?.meta?.docs.map(({ name }) => name) ?? []
+  const docs = knownBase(ownBase(thread)).status?.meta?.docs ?? []
+  const names = docs.map(({ name }) => name)
   const documentos = names.slice(0, MAX_NAMED).join(', ') + (names.length > MAX_NAMED ? '…' : '')
   const question = isOwn
     ? 'Levar o que esta thread sabe para a base "{projeto}"?\n\nSó você lê essa base. As suas threads ligadas a ela passam a usar: {documentos}.'
     : 'Levar o que esta thread sabe para a base "{projeto}"?\n\nTodos na sua empresa passam a ler o que até agora só você lê: {documentos}.'
   if (!(await askConfirmation(t(question, { projeto, documentos }), t('Compartilhar')))) return
+  // Only what the question named: other documents may have been analysed since.
+  const docKeys = docs.map(({ key }) => key)
   const shared = await change(
-    () => callService(promoteKnowledge, { projectId, threadId: knowledgeId(thread) }),
+    () => callService(promoteKnowledge, { projectId, threadId: knowledgeId(thread), docKeys }),
     t('Falha ao promover: '),
   )
   if (!shared) return

@@ -92,16 +92,19 @@ export const addKnowledgeRoutes = (backend: Backend, projects: Projects) => {
   const copy = (caller: Caller, from: documents.BaseOwner, to: documents.BaseOwner, keys?: string[]) =>
     documents.copyDocuments(store, from, to, { keys, by: caller.uid, mayChange: mayChange(caller, to) })
 
-  addRoute(backend, promoteKnowledge, {}, async ({ projectId, threadId }, caller) => {
+  /** The most bytes of a request that names documents. */
+  const limit = 2 * 1024 * 1024
+
+  addRoute(backend, promoteKnowledge, { limit }, async ({ projectId, threadId, docKeys }, caller) => {
     const to = await projects.baseOf(caller, projectId)
-    const { docs } = await copy(caller, `thread:${caller.uid}:${threadId}`, to)
+    const { docs } = await copy(caller, `thread:${caller.uid}:${threadId}`, to, docKeys)
     return {
       nodes: await countConcepts(store, to),
       ...(!docs && { aviso: 'A base do projeto já tinha tudo o que esta thread sabe.' }),
     }
   })
 
-  addRoute(backend, exportKnowledge, { limit: 2 * 1024 * 1024 }, async (request, caller) => {
+  addRoute(backend, exportKnowledge, { limit }, async (request, caller) => {
     const { fromScope, fromThreadId, fromProjectId, toProjectId, docKeys } = request
     const from =
       fromScope === 'project'
