@@ -116,6 +116,7 @@ test.each([
     ['casa'],
   ],
   [`{"titulo": "${'a'.repeat(80)}", "tags": "casa"}`, 'a'.repeat(60), []],
+  ['Para {casa}: {"titulo": "A {b}", "tags": ["}"],} Troque {isto}.', 'A {b}', ['}']],
 ])('title and tags are read from %s', (text, title, tags) => expect(readMeta(text)).toEqual({ title, desc: '', tags }))
 
 test.each(['', 'Não sei.', '{"titulo": ', '} {'])('no names in "%s"', text => expect(readMeta(text)).toBeNull())
