@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
 import { responseWith, startFakeVendors } from '../service/tasks/fake-vendors'
+import { askConcierge, conciergePanel } from './concierge'
 import { conversation, newThread, openThread, send, useOwnServer, waitForReply } from './conversation'
 import {
   ana,
@@ -145,6 +146,22 @@ test('a task is drafted from a conversation, and can be edited while the thread 
   expect(cardRequests().map(({ body }) => body)).toEqual([
     { idList: 'l3', name: 'Nova promessa', desc: draft.descricao, idMembers: ['m2'], due: '2027-01-08T12:00:00.000Z' },
   ])
+})
+
+test('the concierge learns that the task it asked for waits for the person’s review', async () => {
+  const report = new Promise<string>(done => {
+    api.answer = asked => {
+      if (!String(asked.body.messages[0].content).startsWith('Você é o Concierge')) return answers(asked)
+      const isReport = asked.question.startsWith('[RELATÓRIO')
+      if (isReport) done(asked.question)
+      says(isReport ? 'Revise o cartão.' : '[[ACAO:enviar-prompt::/task ligar para os leitores]]')(asked)
+    }
+  })
+  await askConcierge(page, 'Crie uma tarefa para ligar para os leitores')
+  expect(await report).toContain('ainda não criada')
+  await conciergePanel(page).getByText('Revise o cartão.').waitFor()
+  await conciergePanel(page).getByRole('button', { name: 'Fechar' }).click()
+  api.answer = answers
 })
 
 test('if the tool doesn’t answer, the task isn’t created twice, and an old card creates none', async () => {

@@ -82,6 +82,10 @@ export const enviarPrompt = inThread(async (thread, [texto], context) => {
     throw new ActionError('', outcome.reason)
   }
   const dados = !isPrivate && outcome?.reply && withoutMarkers(messageText(outcome.reply)).trim().slice(0, 1200)
+  if (outcome?.reply.task?.step === 'review') {
+    const text = 'Task preparada, mas ainda não criada: ela espera a sua revisão no cartão da thread.'
+    return { resultado: t(text), dados: dados || undefined }
+  }
   return dados
     ? { resultado: t('A IA da thread respondeu'), dados, nota }
     : { resultado: t('Prompt enviado ao chat.'), nota }
