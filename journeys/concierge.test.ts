@@ -336,9 +336,15 @@ test('the concierge’s prompt goes to the thread that was open, waits for its t
   await askConcierge(page, 'Agora sim')
   await conversation(page).getByText('Sugira um bolo').waitFor()
 
-  // A second prompt has to wait, and the person cancels it.
   await newThread(page, 'Jardim')
   await page.getByRole('button', { name: 'Nova conversa' }).click()
+  // Suggestions can't be made meanwhile, and the model learns why.
+  scriptAnswers('[[ACAO:gerar-insights]]', 'Assim que a resposta terminar.')
+  await askConcierge(page, 'Sugira caminhos')
+  await conciergePanel(page).getByText('Assim que a resposta terminar.').waitFor()
+  expect(requests.at(-1)!.question).toContain('FALHOU: gerar-insights — Aguarde a resposta')
+
+  // A second prompt has to wait, and the person cancels it.
   scriptAnswers('[[ACAO:enviar-prompt::Sugira uma flor]]')
   await askConcierge(page, 'Peça uma flor')
   await conciergePanel(page).getByText('Executando: Enviar prompt no chat e acompanhar').waitFor()

@@ -1,6 +1,7 @@
 import type { ActionId } from '../../common/concierge'
 import { shownAddress } from '../../common/text'
 import { clearPrompt, fillPrompt } from '../chat/prompt'
+import { waitForReplyText } from '../chat/turn'
 import { openAdminConsole } from '../console/company'
 import { mayOpenConsole } from '../console/company/role'
 import { openJoinCoopModal, openShareModal } from '../coop/room/dialog'
@@ -274,6 +275,7 @@ export const ACOES: Record<ActionId, Action> = {
     icone: 'wand-sparkles',
     rotulo: 'Gerar insights da conversa',
     run: inThread(thread => {
+      if (state.answering) refuse(waitForReplyText())
       openThread(thread)
       void generateInsights(thread)
       return undefined
