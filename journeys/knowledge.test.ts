@@ -185,9 +185,12 @@ test('a PDF can be added to a thread’s knowledge base, used in answers, copied
   await conversation(page).getByText(learnt).waitFor()
 
   await newThread(page, 'Balanço')
-  await page.getByRole('button', { name: 'Mais ações' }).click()
-  await page.getByRole('button', { name: 'Importar conhecimento' }).click()
-  await page.getByRole('listitem').filter({ hasText: 'Migração' }).getByRole('button', { name: 'Importar' }).click()
+  const importMigration = async () => {
+    await page.getByRole('button', { name: 'Mais ações' }).click()
+    await page.getByRole('button', { name: 'Importar conhecimento' }).click()
+    await page.getByRole('listitem').filter({ hasText: 'Migração' }).getByRole('button', { name: 'Importar' }).click()
+  }
+  await importMigration()
   await conversation(page)
     .getByText('Conversa da thread "Migração" analisada e adicionada à base desta thread: 2 conceitos, 1 relações.')
     .waitFor()
@@ -204,6 +207,13 @@ test('a PDF can be added to a thread’s knowledge base, used in answers, copied
   expect(sent).not.toContain('segundo fornecedor homologado')
   expect(sent).not.toContain(analysis.resumo)
 
+  // Once the conversation has gone on, importing it again replaces its first version.
+  await openThread(page, 'Balanço')
+  await importMigration()
+  await conversation(page).getByText('Removido da base').waitFor()
+  const imported = page.locator('.kb-panel .kb-doc', { hasText: 'Conversa importada - Migração.md' })
+  await expect.poll(() => imported.count()).toBe(1)
+
   // Only threads with a knowledge base of their own at the service warn that it is deleted there later.
   await goToGrid(page)
   for (const [title, stays] of Object.entries({ Balanço: 1, Migração: 0, Compras: 0 })) {
@@ -216,6 +226,38 @@ test('a PDF can be added to a thread’s knowledge base, used in answers, copied
     expect(await question.getByText('só sai da nuvem').count(), title).toBe(stays)
     await question.getByRole('button', { name: 'Cancelar' }).click()
   }
+})
+
+test('importing a conversation again keeps what another one with the same words has brought', async () => {
+  const { api, page } = await begin()
+  api.answer = asked => says(isAnalysis(asked) ? JSON.stringify(analysis) : 'Respondido.')(asked)
+  const ask = async (question: string) => {
+    await send(page, question)
+    await waitForReply(page)
+  }
+  for (const title of ['Plano', 'Plano']) {
+    await newThread(page, title)
+    await ask('Quanto custa o plano?')
+  }
+  const cards = conversation(page).getByText('Conversa da thread "Plano" analisada')
+  const importPlan = async (lastQuestion: string, at = 0) => {
+    const count = await cards.count()
+    await page.getByRole('button', { name: 'Mais ações' }).click()
+    await page.getByRole('button', { name: 'Importar conhecimento' }).click()
+    const plans = page.getByRole('listitem').filter({ hasText: lastQuestion })
+    await plans.getByRole('button', { name: 'Importar' }).nth(at).click()
+    await expect.poll(() => cards.count()).toBe(count + 1)
+  }
+  await newThread(page, 'Balanço')
+  await importPlan('Quanto custa o plano?')
+  await importPlan('Quanto custa o plano?', 1)
+  await goToGrid(page)
+  await page.getByRole('button', { name: 'Abrir: Plano' }).first().click()
+  await ask('E com desconto?')
+  await openThread(page, 'Balanço')
+  await importPlan('E com desconto?')
+  await expect.poll(() => page.locator('.kb-panel .kb-doc').count()).toBe(2)
+  expect(await conversation(page).getByText('Removido da base').count()).toBe(0)
 })
 
 test('documents that are analysed while somebody shares others stay in their thread', async () => {

@@ -181,7 +181,8 @@ const analyseAtService = async (analysis: Analysis, before = -1): Promise<Upload
     projectId: place.projectId,
     project: projectById(place.projectId)?.name,
   }
-  const message = analysisMessage(result, { name, url, conversation: conversation?.title, ...project })
+  const { title, from } = conversation ?? {}
+  const message = analysisMessage(result, { name, url, conversation: title, from, ...project })
   const key = await analysis.storageKey
   if (place.scope !== 'chat') {
     const destino = project ? (project.project ?? place.scope) : place.scope

@@ -26,8 +26,9 @@ export interface AnalysisCard extends Omit<UploadResult, 'key' | 'fim' | 'md' | 
   key?: string
   /** The address, if it was a web page. */
   url?: string
-  /** The thread's title, if it was an imported conversation. */
+  /** The thread's title and `knowledgeId`, if it was an imported conversation. */
   conversation?: string
+  from?: number
   /** The project whose base has the knowledge, with the name that it had then. */
   projectId?: string
   project?: string
@@ -220,7 +221,7 @@ export const reviewCards = async (thread: Thread) => {
 /** The message with the result of an analysis. Models, exports and older versions of the page read its markup. */
 export const analysisMessage = (
   { fim: _, md: __, visao, ...found }: UploadResult,
-  about: Pick<AnalysisCard, 'name' | 'url' | 'conversation' | 'projectId' | 'project'>,
+  about: Pick<AnalysisCard, 'name' | 'url' | 'conversation' | 'from' | 'projectId' | 'project'>,
 ) => {
   const analysis = { ...about, ...found, skills: skillsAtivasNomes('analise'), map: mapOf(visao) }
   const content = markupOf(cardView(analysis))

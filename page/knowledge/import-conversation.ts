@@ -33,6 +33,10 @@ export const importConversation = async (source: Thread, target: Thread, message
     `- Mensagens: ${spoken.length}`,
   ]
   const conversation = { title: source.title || t('Sem título'), from }
-  const transcript = { name, file, docMd: `${head.join('\n')}\n\n${text}`, maxChunks: 40, conversation }
+  // The conversation as it is now takes the place of what was imported of it before, unless something else has the same text.
+  const cards = target.messages.flatMap(({ isAnalysis, analysis }) => (isAnalysis && analysis?.key ? analysis : []))
+  const others = new Set(cards.filter(card => card.from !== from).map(({ key }) => key))
+  const replaces = cards.map(({ key }) => key!).filter(key => !others.has(key))
+  const transcript = { name, file, docMd: `${head.join('\n')}\n\n${text}`, maxChunks: 40, conversation, replaces }
   return !!(await analyse(target, transcript, { scope: 'thread' }))
 }
