@@ -262,7 +262,11 @@ test('importing a conversation again keeps what another one with the same words 
 
 test('documents that are analysed while somebody shares others stay in their thread', async () => {
   const { api, page } = await begin()
-  api.answer = asked => promptOf(asked).includes('atas.md') || says(JSON.stringify(analysis))(asked)
+  const minutes = newGate()
+  api.answer = async asked => {
+    if (promptOf(asked).includes('atas.md')) await minutes.opened
+    says(JSON.stringify(analysis))(asked)
+  }
   await newThread(page, 'Condomínio')
   await openKnowledge(page)
   await page.getByRole('button', { name: 'Nova base' }).click()
@@ -294,6 +298,12 @@ test('documents that are analysed while somebody shares others stay in their thr
   await page.getByRole('button', { name: 'Exportar base' }).click()
   await page.getByLabel('Base de destino').selectOption('Moradores')
   await share('Exportar')
+
+  await page.getByRole('button', { name: 'Exportar base' }).click()
+  minutes.open()
+  const later = page.getByRole('checkbox', { name: /atas.md/ })
+  await later.waitFor()
+  expect(await later.isChecked()).toBe(false)
 })
 
 test('the analysis of a document survives reloads and lost connections, and can be repeated after an error', async () => {

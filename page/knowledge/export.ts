@@ -22,20 +22,19 @@ const source = (base: Base) =>
 
 /** Opens the dialog that copies documents with their knowledge to a project. `only` is the key of the one to tick at first. */
 export const knowledgeShowExport = (base: Base, only?: string) => {
-  const unticked = new Set<string>()
   const chosen = { to: '' }
   let busy = false
   const docs = () => (knownBase(base).status?.meta?.docs ?? []).filter(({ key }) => key)
-  const ticked = () => docs().filter(({ key }) => !unticked.has(key))
+  const allKeys = () => docs().map(({ key }) => key)
+  /** The keys of the ticked documents. Those that join the list later aren't among them. */
+  let ticked = new Set(only ? [only] : allKeys())
   const tickAll = (on: boolean) => {
-    unticked.clear()
-    if (!on) for (const { key } of docs()) unticked.add(key)
+    ticked = new Set(on ? allKeys() : [])
     redraw()
   }
-  for (const { key } of docs()) if (only && key !== only) unticked.add(key)
 
   const run = async () => {
-    const keys = ticked().map(({ key }) => key)
+    const keys = allKeys().filter(key => ticked.has(key))
     const { to } = chosen
     if (!to) return showAlert(t('Escolha a base de destino.'))
     if (!keys.length) return showAlert(t('Selecione ao menos um conhecimento para exportar.'))
@@ -48,7 +47,7 @@ export const knowledgeShowExport = (base: Base, only?: string) => {
     try {
       // Other documents may have been analysed since the list was loaded, and nobody has ticked these.
       await loadBase(base)
-      const docKeys = keys.length < docs().length ? keys : undefined
+      const docKeys = keys.length < allKeys().length ? keys : undefined
       const {
         nodes: n,
         edges: m,
@@ -73,9 +72,9 @@ export const knowledgeShowExport = (base: Base, only?: string) => {
   const row = (doc: KnowledgeDocument) => html`<label>
     <input
       type="checkbox"
-      .checked=${!unticked.has(doc.key)}
+      .checked=${ticked.has(doc.key)}
       @change=${() => {
-        if (!unticked.delete(doc.key)) unticked.add(doc.key)
+        if (!ticked.delete(doc.key)) ticked.add(doc.key)
         redraw()
       }}
     />
