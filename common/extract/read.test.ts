@@ -119,6 +119,20 @@ test.each<[string, string, string | Uint8Array<ArrayBuffer>, string]>([
     '10⁻³7',
   ],
   [
+    'lines of two columns that are not quite side by side',
+    'a.pdf',
+    `%PDF-1.4
+1 0 obj<</Pages 2 0 R>>endobj
+2 0 obj<</Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/MediaBox[0 0 400 200]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>endobj
+4 0 obj<<>>stream
+BT /F 10 Tf 20 150 Td (Ligar antes.) Tj 180 -4.8 Td (Anotar a hora.) Tj ET
+endstream endobj
+5 0 obj<</Subtype/Type1/BaseFont/Helvetica>>endobj
+trailer<</Root 1 0 R>>`,
+    'Ligar antes.\nAnotar a hora.',
+  ],
+  [
     'ticked boxes of a form',
     'a.docx',
     paragraphs(
