@@ -1,13 +1,21 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { newThread, openThread } from './conversation'
-import { ana, newDevice, newGate, signInNewAccount, startVelmora, temporaryFolder } from './kit'
+import { ana, bruno, newDevice, newGate, signInNewAccount, startVelmora, temporaryFolder } from './kit'
 
 /** Waits until the picture in the open thread is complete, and returns its URL. */
 const picture = async (page: Page) => {
   const shown = page.getByRole('img', { name: 'Imagem gerada' })
   await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(960)
   return shown.getAttribute('src')
+}
+
+/** Switches the open thread to tall pictures, and returns its prompt box. */
+const choosePictures = async (page: Page) => {
+  await page.getByTitle(/^Configurações da IA/).click()
+  await page.locator('.ai-popover').getByRole('combobox').first().selectOption('Imagem')
+  await page.getByRole('button', { name: '9:16' }).click()
+  return page.getByPlaceholder('Descreva a imagem que quer gerar...')
 }
 
 test.each([
@@ -20,10 +28,7 @@ test.each([
   await signInNewAccount(page, service.url, ana, service.invite)
   await newThread(page, 'Capa do livro')
 
-  await page.getByTitle(/^Configurações da IA/).click()
-  await page.locator('.ai-popover').getByRole('combobox').first().selectOption('Imagem')
-  await page.getByRole('button', { name: '9:16' }).click()
-  const prompt = page.getByPlaceholder('Descreva a imagem que quer gerar...')
+  const prompt = await choosePictures(page)
   const painting = newGate()
   await page.route('**/image', route => painting.opened.then(() => route.continue()))
   await prompt.fill('Um livro aberto no fim da tarde')
@@ -46,4 +51,27 @@ test.each([
   // A new answer replaces the picture.
   await page.getByRole('button', { name: 'Nova resposta' }).click()
   await expect.poll(() => picture(page)).not.toBe(address)
+})
+
+test('in a room, a new picture takes the place of the old one for everybody', async () => {
+  const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const [host, other] = [await (await newDevice()).newPage(), await (await newDevice()).newPage()]
+  await signInNewAccount(host, service.url, ana, service.invite)
+  await signInNewAccount(other, service.url, bruno, service.invite)
+  await newThread(host, 'Capa do livro')
+  const prompt = await choosePictures(host)
+  await host.keyboard.press('Escape')
+  await host.getByRole('button', { name: 'Co-Op: colaborar nesta thread' }).click()
+  await host.getByRole('button', { name: 'Iniciar nova sessão CO-OP' }).click()
+  const link = host.locator('#shareInviteLinkInput')
+  await expect.poll(() => link.inputValue()).toMatch(/coop=\w{8}$/)
+  await other.goto(await link.inputValue())
+  await host.getByRole('button', { name: 'Fechar' }).last().click()
+  await prompt.fill('Um livro aberto')
+  await prompt.press('Enter')
+  const address = (page: Page) => page.getByRole('img', { name: 'Imagem gerada' }).getAttribute('src')
+  const first = await address(other)
+  await host.getByRole('button', { name: 'Nova resposta' }).click()
+  await expect.poll(() => address(host)).not.toBe(first)
+  await expect.poll(() => address(other)).toBe(await address(host))
 })

@@ -24,8 +24,8 @@ interface MessagePosition {
   after?: string
 }
 
-/** Place and text of each message in the running session's room, by `mid`. */
-export const roomPositions = new Map<string, MessagePosition & { text: string }>()
+/** Place, text and generated picture of each message in the running session's room, by `mid`. */
+export const roomPositions = new Map<string, MessagePosition & { text: string; picture?: string | null }>()
 
 const positionOf = ({ key, ts, after }: MessagePosition) => {
   const prompt = roomPositions.get(after ?? '')
@@ -94,7 +94,11 @@ const mergeReceived = (session: CoopSession, arrived: ReceivedMessage[], isLive:
       previous && previous.key !== position.key && byArrival(previous, position) < 0 ? previous : position
     // Two people may send the same message, or somebody reuses the `mid` of another one: the first with a text counts.
     if (earliest === previous && previous.text) continue
-    roomPositions.set(mid, { ...earliest, text: sent.content || previous?.text || '' })
+    roomPositions.set(mid, {
+      ...earliest,
+      text: sent.content || previous?.text || '',
+      picture: sent.content ? sent.genImageUrl : previous?.picture,
+    })
     if (!sent.content) continue
     const existing = byMid.get(mid)
     const roomVersion = existing && versionInRoom(room?.code, existing)

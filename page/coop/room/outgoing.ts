@@ -7,7 +7,7 @@ import { followMessages, roomPositions, sortAndSave } from './incoming'
 import { isMessageInRoom, messagesInRoom } from './message-rooms'
 import { afterPlanEdit, coopEstruturaToDb } from './plans'
 import { freeTurn } from './room'
-import { canBeShared, textForRoom, toRoomMessage } from './room-message'
+import { canBeShared, pictureIn, textForRoom, toRoomMessage } from './room-message'
 import { type CoopSession, coopIsHost, coopThreadPodeSerCompartilhada, isTurnTaken, sessionParts } from './session'
 
 /** Messages per write, whose size the database limits. */
@@ -41,6 +41,7 @@ const publishMessages = async (session: CoopSession, messages: ChatMessage[]) =>
         after,
         ...roomPositions.get(message.mid),
         text: record.content ?? '',
+        picture: record.genImageUrl,
       })
       records[`messages/${key}`] = record
       if (!message.estrutura || message.inactive) continue
@@ -78,6 +79,10 @@ const outdatedInRoom = new Set<ChatMessage>()
 
 export const noteChanged = (message: ChatMessage) => void outdatedInRoom.add(message)
 
+/** Whether the room has another version of an answer. A new picture has the same text as the one before it. */
+const isOutdatedInRoom = (message: ChatMessage, { text, picture }: { text: string; picture?: string | null }) =>
+  textForRoom(message) !== text || pictureIn(message.genImageUrl) !== (picture ?? null)
+
 /** Replaces an answer in the room. That needs the turn, which a lost connection may have freed, so the same write takes it. */
 const replaceAnswer = (session: CoopSession, message: ChatMessage, key: string) => {
   const room = session.room!
@@ -111,8 +116,7 @@ export const syncRoom = (session: CoopSession) => {
     if (!position || message.inactive || !isMessageInRoom(session.room?.code, message) || !canBeShared(message))
       continue
     if (message.estrutura) afterPlanEdit(message, true)
-    else if (message.role === 'ai' && textForRoom(message) !== position.text)
-      replaceAnswer(session, message, position.key)
+    else if (message.role === 'ai' && isOutdatedInRoom(message, position)) replaceAnswer(session, message, position.key)
   }
 }
 

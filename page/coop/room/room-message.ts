@@ -98,7 +98,8 @@ const pagesIn = (sources: RoomMessage['sources']) =>
     .slice(0, MAX_SOURCES)
     .map(({ title, url }) => ({ title: text(title, 300), url }))
 
-const pictureIn = (url: unknown) => (PICTURE_PATH.test(text(url, 80)) ? (url as string) : null)
+/** The path of a generated picture, or null if it isn't one at our own service. */
+export const pictureIn = (url: unknown) => (PICTURE_PATH.test(text(url, 80)) ? (url as string) : null)
 
 /** The failure that the others see in an answer. An answer that is too long for the room is incomplete only for them. */
 const failureForRoom = (message: ChatMessage): Partial<ChatMessage> => {
