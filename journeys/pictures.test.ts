@@ -53,6 +53,37 @@ test.each([
   await expect.poll(() => picture(page)).not.toBe(address)
 })
 
+test('a new picture is ordered once, also if the page is reloaded meanwhile', async () => {
+  const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const page = await (await newDevice()).newPage()
+  await signInNewAccount(page, service.url, ana, service.invite)
+  await newThread(page, 'Capa do livro')
+  const prompt = await choosePictures(page)
+  await prompt.fill('Um livro aberto')
+  await prompt.press('Enter')
+  const old = (await picture(page))!
+  // From now on, the API takes its time, and the first picture's 24 hours are over.
+  let orders = 0
+  let status: object = { status: 'RUNNING' }
+  await page.route('**/image', route => route.fulfill({ json: { task_id: `t-${++orders}`, provider: 'lenta' } }))
+  await page.route('**/image-status', route => route.fulfill({ json: status }))
+  await page.route(
+    url => url.href === old,
+    route => route.fulfill({ status: 404 }),
+  )
+  const again = page.getByRole('button', { name: 'Nova resposta' })
+  const polled = page.waitForResponse('**/image-status')
+  await again.click()
+  await polled
+  await page.reload()
+  const lost = page.getByText('Esta imagem não pôde ser carregada.')
+  await lost.waitFor()
+  status = { status: 'SUCCEEDED', imageUrl: `${new URL(old).pathname}?nova` }
+  await again.click()
+  await picture(page)
+  expect(orders).toBe(1)
+})
+
 test('in a room, a new picture takes the place of the old one for everybody', async () => {
   const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const [host, other] = [await (await newDevice()).newPage(), await (await newDevice()).newPage()]

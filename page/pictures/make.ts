@@ -19,13 +19,27 @@ const pictureRequestFor = ({ imageRatio = '1:1', imageRes = '' }: Thread, prompt
   model: getCurrentImageModel(),
 })
 
-/** Makes the picture of a message. If that fails, the `old` one comes back. */
+/**
+ * Makes the picture of a message. If that fails, the `old` one comes back, with the `task` of the new one: if that took too long or
+ * the page was closed, the next try gets the picture that is already being made.
+ */
 const make = async (turn: Turn, message: ChatMessage, old?: ChatMessage) => {
   const picture = message.picture!
+  const passTask = () => {
+    if (old?.picture) old.picture.task = picture.task
+  }
+  const began = () => {
+    passTask()
+    turn.saveSoon()
+  }
   const work = async () => {
-    const genImageUrl = await generateImage(picture, turn.request, { signal: turn.signal, began: turn.saveSoon })
-    delete picture.task
-    return { genImageUrl, ...translatableContent({ text: 'Imagem gerada' }, `: ${picture.prompt.slice(0, 100)}`) }
+    try {
+      const genImageUrl = await generateImage(picture, turn.request, { signal: turn.signal, began })
+      delete picture.task
+      return { genImageUrl, ...translatableContent({ text: 'Imagem gerada' }, `: ${picture.prompt.slice(0, 100)}`) }
+    } finally {
+      passTask()
+    }
   }
   return (await turn.write(message, work, old)) ? message : null
 }
