@@ -53,7 +53,7 @@ test.each([
   await expect.poll(() => picture(page)).not.toBe(address)
 })
 
-test('a new picture is ordered once, also if the page is reloaded meanwhile', async () => {
+test('a new picture is ordered once, also if the page is reloaded meanwhile, and can be undone and brought back', async () => {
   const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice()).newPage()
   await signInNewAccount(page, service.url, ana, service.invite)
@@ -82,6 +82,13 @@ test('a new picture is ordered once, also if the page is reloaded meanwhile', as
   await again.click()
   await picture(page)
   expect(orders).toBe(1)
+
+  const undo = page.getByRole('button', { name: 'Desfazer' })
+  await undo.click()
+  await lost.waitFor()
+  await undo.click()
+  await lost.waitFor({ state: 'hidden' })
+  await picture(page)
 })
 
 test('in a room, a new picture takes the place of the old one for everybody', async () => {

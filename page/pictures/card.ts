@@ -1,4 +1,5 @@
 import './card.css'
+import { keyed } from 'lit-html/directives/keyed.js'
 import { edition } from '../account/settings'
 import { copyResponse } from '../chat/actions'
 import { icon, spinner } from '../kernel/icon'
@@ -71,11 +72,13 @@ export const pictureCard = (message: ChatMessage, _at: number, thread: Thread) =
       <div class="minor chat-gen-place">${icon('image')}Gerando imagem…</div>
     </section>`
   }
-  return html`<section class="chat-gen-img" style=${shape}>
+  const card = html`<section class="chat-gen-img" style=${shape}>
     <img src=${pictureAddress(message)} alt="Imagem gerada" @error=${showLoadFailure}>
     <div class="minor chat-gen-place lost">${icon('image-off')}Esta imagem não pôde ser carregada.</div>
     <footer class="row minor">${saveButton(thread, message)}<p class="row">${icon('info')}Link válido por 24h — salve para guardar.</p></footer>
   </section>`
+  // "Desfazer" may put another picture in the place of one that couldn't be loaded.
+  return keyed(genImageUrl, card)
 }
 
 /** Copies the picture as PNG, the only format that the clipboard takes. */
