@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
+import { startFakeVendors } from '../service/tasks/fake-vendors'
 import { askConcierge, conciergePanel } from './concierge'
 import { conversation, newThread, send, waitForReply } from './conversation'
 import {
@@ -21,8 +22,11 @@ let page: Page
 
 beforeAll(async () => {
   api = await startScriptedApi()
+  const search = [{ title: 'Piscina', pageid: 7, snippet: 'Um tanque de água', timestamp: '' }]
+  const vendors = await startFakeVendors({ 'pt.wikipedia.org/w/api.php': { query: { search } } })
   velmora = await startVelmora({
     VELMORA_DATA: temporaryFolder(),
+    TASK_TOOLS_URL: vendors.url,
     MODEL_API_TESTE: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
   })
   page = await (await newDevice()).newPage()
@@ -54,6 +58,24 @@ test('the concierge ignores actions in the model’s reasoning', async () => {
   await conciergePanel(page).getByText('Não é preciso criar nada.').waitFor()
   await expect.poll(() => conciergePanel(page).getByText('Nunca').count()).toBe(0)
   await page.keyboard.press('Escape')
+})
+
+test('an answer names only sources that its model has read', async () => {
+  const sources = conversation(page).getByRole('button', { name: 'Fontes' })
+  const before = await sources.count()
+  api.answer = says('Um tanque.')
+  await send(page, 'O que é uma piscina?')
+  await shows('Um tanque.').waitFor()
+  await waitForReply(page)
+  expect(await sources.count()).toBe(before + 1)
+
+  // Some models only think at first. The second try is made without what was found.
+  const hasPages = ({ body }: ScriptedRequest) => JSON.stringify(body.messages).includes('[BUSCA NA WEB]')
+  api.answer = asked => (hasPages(asked) ? says('', 'Vou ver.') : says('É funda.'))(asked)
+  await send(page, 'Quando a piscina é aquecida?')
+  await shows('É funda.').waitFor()
+  await waitForReply(page)
+  expect(await sources.count()).toBe(before + 1)
 })
 
 test('at an API’s rate limit the answer waits and continues by itself, or can be stopped', async () => {

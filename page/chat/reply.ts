@@ -72,8 +72,9 @@ const streamReply = async (turn: Turn, history: ApiMessage[], message: ChatMessa
   const isEmpty = !text.trim()
   if (isEmpty && cut === 'content_filter') throw cutFailure(cut)
   if (!isEmpty && cut) Object.assign(fields, incompleteFields(cutFailure(cut)))
-  if (sources) fields.sources = sources
-  if (knowledge) fields.knowledge = knowledge
+  if (!isEmpty && sources) fields.sources = sources
+  if (!isEmpty && knowledge) fields.knowledge = knowledge
+  // The second try is made without searches, so its text isn't based on what they found for the first one.
   if (isEmpty && turn.isCurrent()) {
     const retriedText = await askWithShorterHistory(request, history, shorter =>
       callLocalLLM(shorter, request, signal),
