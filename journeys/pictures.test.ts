@@ -112,4 +112,10 @@ test('in a room, a new picture takes the place of the old one for everybody', as
   await host.getByRole('button', { name: 'Nova resposta' }).click()
   await expect.poll(() => address(host)).not.toBe(first)
   await expect.poll(() => address(other)).toBe(await address(host))
+
+  // Whoever has left the room can go on with the picture alone.
+  await other.getByRole('button', { name: 'Gerenciar sessão' }).click()
+  await other.getByRole('button', { name: 'Sair da sessão' }).click()
+  await other.getByRole('button', { name: 'Nova resposta' }).click()
+  await expect.poll(() => address(other)).not.toBe(await address(host))
 })

@@ -5,7 +5,7 @@ import { type Turn, takeTurn } from '../chat/turn'
 import { coopToast } from '../kernel/toast'
 import { getCurrentImageModel, getCurrentImageProvider } from '../models/providers'
 import { changeTimeOf } from '../threads/changes'
-import { type ChatMessage, newAnswer, replaceFields, translatableContent } from '../threads/message'
+import { type ChatMessage, isPrompt, newAnswer, replaceFields, translatableContent } from '../threads/message'
 import { getImageRatioSize } from '../threads/modes'
 import { isVault, type Thread } from '../threads/thread'
 import { cloudOnlyText } from './card'
@@ -58,10 +58,11 @@ export const requestImageGeneration = (prompt: Prompt) => {
 
 /** Replaces a picture by a new one, or continues with one that took too long. */
 export const makeAgain = async (message: ChatMessage, thread: Thread) => {
-  if (!message.picture) return
   const { genImageUrl, failure, failureWords, ...rest } = message
-  const { prompt, task } = message.picture
-  const picture = task ? message.picture : pictureRequestFor(thread, prompt)
+  const earlier = thread.messages.slice(0, thread.messages.indexOf(message))
+  // A picture that somebody else has made in a room comes without its request, but below its prompt.
+  const prompt = message.picture?.prompt ?? earlier.findLast(isPrompt)?.content ?? ''
+  const picture = message.picture?.task ? message.picture : pictureRequestFor(thread, prompt)
   const work = (turn: Turn) => {
     const old = genImageUrl ? { ...message } : undefined
     // The new picture counts as a later version of the old one, so it starts with that one's time.
