@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { newThread, openThread } from './conversation'
+import { dropFiles, newThread, openThread, waitForFiles } from './conversation'
 import { ana, bruno, newDevice, newGate, signInNewAccount, startVelmora, temporaryFolder } from './kit'
 
 /** Waits until the picture in the open thread is complete, and returns its URL. */
@@ -88,6 +88,20 @@ test('a new picture is ordered once, also if the page is reloaded meanwhile, and
   await lost.waitFor()
   await undo.click()
   await lost.waitFor({ state: 'hidden' })
+  await picture(page)
+})
+
+test('people who attach a file to the description of a picture learn that only the text is used', async () => {
+  const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const page = await (await newDevice()).newPage()
+  await signInNewAccount(page, service.url, ana, service.invite)
+  await newThread(page, 'Capa do livro')
+  const prompt = await choosePictures(page)
+  await dropFiles(prompt, [{ name: 'capa.txt', bytes: Buffer.from('Uma capa azul') }])
+  await waitForFiles(page, 'capa.txt')
+  await prompt.fill('Deixe esta capa mais clara')
+  await prompt.press('Enter')
+  await page.getByText('os arquivos anexados não vão junto').waitFor()
   await picture(page)
 })
 

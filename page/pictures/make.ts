@@ -2,6 +2,7 @@ import type { PictureRequest } from '../../common/pictures'
 import type { Prompt } from '../chat/prompt'
 import { requestAIResponse } from '../chat/reply'
 import { type Turn, takeTurn } from '../chat/turn'
+import { t } from '../kernel/language'
 import { coopToast } from '../kernel/toast'
 import { getCurrentImageModel, getCurrentImageProvider } from '../models/providers'
 import { changeTimeOf } from '../threads/changes'
@@ -46,10 +47,13 @@ const make = async (turn: Turn, message: ChatMessage, old?: ChatMessage) => {
 
 /** Answers a prompt with a picture. Since pictures are made in the cloud, a Vault thread's own model answers in words instead. */
 export const requestImageGeneration = (prompt: Prompt) => {
-  const { thread, text } = prompt
+  const { thread, text, message: asked } = prompt
   if (isVault(thread)) {
     coopToast(cloudOnlyText(), undefined, thread)
     return requestAIResponse(prompt)
+  }
+  if (asked.attachedFiles?.length) {
+    coopToast(t('A imagem é feita só a partir do texto: os arquivos anexados não vão junto.'), undefined, thread)
   }
   const picture = pictureRequestFor(thread, text)
   const message = newAnswer({ picture })
