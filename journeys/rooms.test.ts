@@ -141,6 +141,9 @@ test('three people share one thread, and all have the whole conversation after e
   // A line of the room's chat can be used as a prompt.
   await third.getByRole('button', { name: 'Chat da Sessão' }).click()
   await third.getByLabel('Mensagem para a equipe...').fill('E um slogan?')
+  // Closing the box, to read what it covers, keeps what was written.
+  await third.locator('#coopChatBox').getByRole('button', { name: 'Fechar' }).click()
+  await third.getByRole('button', { name: 'Chat da Sessão' }).click()
   await third.getByLabel('Mensagem para a equipe...').press('Enter')
   await expect.poll(() => second.locator('#coopChatBadge').innerText()).toBe('1')
   await second.getByRole('button', { name: 'Chat da Sessão' }).click()

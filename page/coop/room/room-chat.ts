@@ -1,10 +1,12 @@
 import './room-chat.css'
+import { live } from 'lit-html/directives/live.js'
 import { ref } from 'lit-html/directives/ref.js'
 import { fmtMsgTime } from '../../chat/bubble'
 import { coopFace, inColorOf } from '../../chat/face'
 import { fillPrompt } from '../../chat/prompt'
 import { conversationSide } from '../../chat/screen'
 import { announce } from '../../kernel/announce'
+import { fieldValue } from '../../kernel/fields'
 import { refocusField } from '../../kernel/focus'
 import { frame } from '../../kernel/frame'
 import { type IconName, icon, iconButton } from '../../kernel/icon'
@@ -47,6 +49,7 @@ const send = (event: SubmitEvent) => {
     return coopToast(t('A mensagem é longa demais: cabem {n} caracteres.', { n: fmtNumber(MAX_LINE_CHARS) }))
   }
   field.value = ''
+  session.unsentLine = ''
   refocusField(field)
   const { selfId: by, room } = session
   const { name: byName = t('Você'), color } = coopSelf() ?? {}
@@ -54,9 +57,10 @@ const send = (event: SubmitEvent) => {
     session.chatLog.push({ by, byName, color, text, ts: Date.now() })
     return redraw()
   }
-  const { live, at } = room
-  live.push(at('chat'), { by, byName, text, ts: live.serverTimestamp() }).catch(() => {
-    if (!field.value) field.value = text
+  const line = { by, byName, text, ts: room.live.serverTimestamp() }
+  room.live.push(room.at('chat'), line).catch(() => {
+    session.unsentLine ||= text
+    redraw()
     coopToast(t('A mensagem não foi enviada.'))
   })
 }
@@ -140,6 +144,10 @@ const box = (session: CoopSession) => {
                 dir="auto"
                 placeholder="Mensagem para a equipe..."
                 aria-label="Mensagem para a equipe..."
+                .value=${live(session.unsentLine ?? '')}
+                @input=${(event: Event) => {
+                  session.unsentLine = fieldValue(event)
+                }}
               />
               <button class="icon" title="Enviar" aria-label="Enviar">${icon('send')}</button>
             </form>`

@@ -62,6 +62,8 @@ export interface Session {
   participants: Participant[]
   turnHolder: string | null
   chatLog: ChatLine[]
+  /** What this person has written for `chatLog` and not sent. It stays while the chat box is closed. */
+  unsentLine?: string
   /** What others are typing, by participant. */
   typing: Record<string, { name?: string; color?: string; text?: string; ts?: number }>
   /** Set if this window opened the room. It then sends everything that belongs there, not only this person's messages. */
