@@ -154,6 +154,15 @@ test('a PDF can be added to a thread’s knowledge base, used in answers, copied
   expect(await ask('Quais são os riscos da virada?')).toContain('segundo fornecedor homologado')
   await source.waitFor()
 
+  // Some models only think at first. The second try gets no passages, so it has the analysis of the document.
+  const { answer } = api
+  api.answer = asked => (promptOf(asked).includes('segundo fornecedor') ? says('', 'Vou ver.') : answer)(asked)
+  await ask('Que riscos traz o fornecedor?')
+  expect(promptOf(api.requests.findLast(({ question }) => question === 'Que riscos traz o fornecedor?')!)).toContain(
+    analysis.resumo,
+  )
+  api.answer = answer
+
   await openKnowledge(page)
   await page.getByRole('button', { name: 'Nova base' }).click()
   await page.getByLabel('Nome da nova base de conhecimento:').last().fill('Virada 2027')

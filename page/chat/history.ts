@@ -188,8 +188,9 @@ export const apiMessagesChatComDiretivas = (
   thread: Thread,
   forAgent = false,
   messages = thread.messages,
+  drawsOnBases = !forAgent,
 ): ApiMessage[] => [
-  ...construirApiMessagesChat(thread, messages, !forAgent),
+  ...construirApiMessagesChat(thread, messages, drawsOnBases),
   ...featureInstructions.rows
     .map(feature => feature.text(thread, forAgent, messages.findLast(isPrompt)))
     .filter(text => !!text)

@@ -35,8 +35,14 @@ const throwRetryFailure = (error: Error): never => {
   throw translatedError('A IA leu o arquivo, mas a continuação falhou: {erro}', { erro })
 }
 
+/**
+ * Returns the conversation for a request. It contains the documents' texts unless the request draws on the knowledge bases, which
+ * only a streamed one does.
+ */
+type History = (forAgent: boolean, drawsOnBases?: boolean) => ApiMessage[]
+
 /** Streams a model's reply into a message, below the text that the message already has. */
-const streamReply = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Promise<Partial<ChatMessage>> => {
+const streamReply = async (turn: Turn, history: History, message: ChatMessage): Promise<Partial<ChatMessage>> => {
   const { request, signal } = turn
   const { content: existingText = '' } = message
   const fields: Partial<ChatMessage> = {}
@@ -63,7 +69,7 @@ const streamReply = async (turn: Turn, history: ApiMessage[], message: ChatMessa
       turn.saveSoon()
     },
   }
-  const { text, sources, knowledge, cut } = await askWithShorterHistory(request, history, shorter =>
+  const { text, sources, knowledge, cut } = await askWithShorterHistory(request, history(false), shorter =>
     callLocalLLMStream(shorter, request, callbacks),
   )
     .catch(throwReadable)
@@ -76,7 +82,7 @@ const streamReply = async (turn: Turn, history: ApiMessage[], message: ChatMessa
   if (!isEmpty && knowledge) fields.knowledge = knowledge
   // The second try is made without searches, so its text isn't based on what they found for the first one.
   if (isEmpty && turn.isCurrent()) {
-    const retriedText = await askWithShorterHistory(request, history, shorter =>
+    const retriedText = await askWithShorterHistory(request, history(false, false), shorter =>
       callLocalLLM(shorter, request, signal),
     ).catch(throwRetryFailure)
     fields.content = existingText + retriedText
@@ -89,21 +95,13 @@ const streamReply = async (turn: Turn, history: ApiMessage[], message: ChatMessa
   return fields
 }
 
-/**
- * Has the model write a message, or the agent if the thread has one, and resolves to whether the message is complete. `history`
- * differs for the agent: it contains the documents' texts, which the model gets from the knowledge base.
- */
-export const writeReply = (
-  turn: Turn,
-  history: (forAgent: boolean) => ApiMessage[],
-  message: ChatMessage,
-  old?: ChatMessage,
-) =>
+/** Has the model write a message, or the agent if the thread has one, and resolves to whether the message is complete. */
+export const writeReply = (turn: Turn, history: History, message: ChatMessage, old?: ChatMessage) =>
   turn.write(
     message,
     async () => {
       const agent = await services.agent?.agentFor(turn)
-      return (agent ?? streamReply)(turn, history(!!agent), message)
+      return agent ? agent(turn, history(true), message) : streamReply(turn, history, message)
     },
     old,
   )
@@ -158,7 +156,8 @@ const answerLastPrompt = async (turn: Turn) => {
       return null
     }
     const before = [...thread.messages]
-    const history = (forAgent: boolean) => apiMessagesChatComDiretivas(thread, forAgent, before)
+    const history: History = (forAgent, drawsOnBases) =>
+      apiMessagesChatComDiretivas(thread, forAgent, before, drawsOnBases)
     if (!(await writeReply(turn, history, message))) return null
     addLog(thread, 'comment', 'Resposta recebida')
     if (!(await fulfilRequests(turn, message))) return message
@@ -177,10 +176,10 @@ export const requestNewResponse = async (message: ChatMessage, thread: Thread) =
   const answer = async (turn: Turn) => {
     const before = thread.messages.slice(0, thread.messages.indexOf(message))
     limitSearch(turn, before)
-    const history = (forAgent: boolean) =>
+    const history: History = (forAgent, drawsOnBases = !forAgent) =>
       isRetry
-        ? apiMessagesChatComDiretivas(thread, forAgent, before)
-        : construirApiMessagesChat(thread, before, !forAgent)
+        ? apiMessagesChatComDiretivas(thread, forAgent, before, drawsOnBases)
+        : construirApiMessagesChat(thread, before, drawsOnBases)
     if (!construirApiMessagesChat(thread, before).some(one => one.role === 'user')) return null
     const old = hasFailed(message) ? undefined : { ...message }
     const { mid, role } = message
