@@ -271,9 +271,9 @@ test('importing a conversation again keeps what another one with the same words 
 
 test('documents that are analysed while somebody shares others stay in their thread', async () => {
   const { api, page } = await begin()
-  const minutes = newGate()
+  const gates = { 'às dez': newGate(), 'atas.md': newGate(), 'multas.md': newGate(), 'obras.md': newGate() }
   api.answer = async asked => {
-    if (promptOf(asked).includes('atas.md')) await minutes.opened
+    for (const [words, gate] of Object.entries(gates)) if (promptOf(asked).includes(words)) await gate.opened
     says(JSON.stringify(analysis))(asked)
   }
   await newThread(page, 'Condomínio')
@@ -284,35 +284,40 @@ test('documents that are analysed while somebody shares others stay in their thr
   await close(page)
   await page.getByRole('combobox', { name: 'Base de Conhecimento' }).selectOption('Moradores')
   await openKnowledge(page)
-  const add = async (name: string) => {
-    await drop(page, { ...rules, name })
+  const add = async (name: string, text = RULES) => {
+    await drop(page, { ...rules, name, buffer: Buffer.from(text) })
     await page.getByRole('button', { name: 'Continuar' }).click()
   }
   await add('regras.md')
   await dialog(page).locator('.kb-doc').getByText('regras.md').waitFor()
-  for (const name of ['atas.md', 'salários.md']) await add(name)
-  await conversation(page).getByText('"salários.md" entrou na base desta thread').waitFor()
+  for (const name of ['atas.md', 'multas.md']) await add(name)
+  await add('regras.md', 'A piscina fecha às dez.')
+  await page.getByRole('button', { name: 'Substituir' }).click()
+  await add('obras.md')
+  // The list keeps the first version for now, since the other documents are still being analysed.
+  gates['às dez'].open()
+  await conversation(page).getByText('Removido da base').waitFor()
 
-  /** Checks that the project has no document but those that the person has read of before the click. */
-  const share = async (button: string) => {
-    const shown = await page.getByRole('dialog').last().innerText()
+  /** Clicks the button once another document has been analysed, and checks which ones the project then has. */
+  const share = async (button: string, late: keyof typeof gates, ...shared: string[]) => {
+    await page.getByRole('button', { name: button, exact: true }).waitFor()
+    gates[late].open()
+    await conversation(page).getByText(`"${late}" entrou na base desta thread`).waitFor()
     await page.getByRole('button', { name: button, exact: true }).click()
     await page.getByRole('button', { name: 'OK' }).click()
     const documents = page.locator('.kb-panel .kb-doc .cut')
-    await documents.getByText('regras.md').waitFor()
-    for (const name of await documents.allInnerTexts()) expect(shown).toContain(name)
+    await expect.poll(async () => (await documents.allInnerTexts()).sort()).toEqual(shared)
   }
   await page.getByRole('button', { name: 'Promover para o projeto' }).click()
-  await share('Compartilhar')
+  await share('Compartilhar', 'atas.md', 'regras.md')
   await page.getByRole('button', { name: 'Exportar base' }).click()
   await page.getByLabel('Base de destino').selectOption('Moradores')
-  await share('Exportar')
+  await share('Exportar', 'multas.md', 'atas.md', 'regras.md')
 
   await page.getByRole('button', { name: 'Exportar base' }).click()
-  minutes.open()
-  const later = page.getByRole('checkbox', { name: /atas.md/ })
-  await later.waitFor()
-  expect(await later.isChecked()).toBe(false)
+  await page.getByRole('checkbox', { name: /multas.md/, checked: true }).waitFor()
+  gates['obras.md'].open()
+  await page.getByRole('checkbox', { name: /obras.md/, checked: false }).waitFor()
 })
 
 test('the analysis of a document survives reloads and lost connections, and can be repeated after an error', async () => {

@@ -21,7 +21,9 @@ const source = (base: Base) =>
     : ({ fromScope: 'thread', fromThreadId: base.threadId } as const)
 
 /** Opens the dialog that copies documents with their knowledge to a project. `only` is the key of the one to tick at first. */
-export const knowledgeShowExport = (base: Base, only?: string) => {
+export const knowledgeShowExport = async (base: Base, only?: string) => {
+  // While documents are being analysed, what is known of the base may be outdated.
+  await loadBase(base)
   const chosen = { to: '' }
   let busy = false
   const docs = () => (knownBase(base).status?.meta?.docs ?? []).filter(({ key }) => key)
@@ -47,7 +49,7 @@ export const knowledgeShowExport = (base: Base, only?: string) => {
     try {
       // Other documents may have been analysed since the list was loaded, and nobody has ticked these.
       await loadBase(base)
-      const docKeys = keys.length < allKeys().length ? keys : undefined
+      const docKeys = allKeys().every(key => keys.includes(key)) ? undefined : keys
       const {
         nodes: n,
         edges: m,

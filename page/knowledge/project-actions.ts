@@ -70,7 +70,10 @@ export const knowledgePromote = async (thread: Thread) => {
   const { projectId } = thread
   if (!projectId) return
   const { name: projeto, isOwn } = projectById(projectId) ?? {}
-  const docs = knownBase(ownBase(thread)).status?.meta?.docs ?? []
+  const base = ownBase(thread)
+  // While documents are being analysed, what is known of the base may be outdated.
+  await loadBase(base)
+  const docs = knownBase(base).status?.meta?.docs ?? []
   const names = docs.map(({ name }) => name)
   const documentos = names.slice(0, MAX_NAMED).join(', ') + (names.length > MAX_NAMED ? '…' : '')
   const question = isOwn
