@@ -89,6 +89,18 @@ test('a new picture is ordered once, also if the page is reloaded meanwhile, and
   await undo.click()
   await lost.waitFor({ state: 'hidden' })
   await picture(page)
+
+  // Whoever chooses another format meanwhile doesn't get the picture in the earlier one.
+  status = { status: 'RUNNING' }
+  const ordered = page.waitForResponse('**/image')
+  await again.click()
+  await ordered
+  await page.getByTitle('Parar a resposta da IA').click()
+  await page.getByTitle(/^Configurações da IA/).click()
+  await page.getByRole('button', { name: '16:9' }).click()
+  await page.keyboard.press('Escape')
+  await again.click()
+  await expect.poll(() => orders).toBe(3)
 })
 
 test('people who attach a file to the description of a picture learn that only the text is used', async () => {

@@ -3,7 +3,7 @@ import type { PictureRequest } from '../../common/pictures'
 import type { ModelRequest } from '../chat/request'
 import { generateImage } from './generate'
 
-/** The status that each request gets. With "lost", the request fails. */
+/** The status that each request gets: with "lost", there is no response, and with "refused", the API doesn't know the task. */
 let answers: string[] = []
 let asked: string[] = []
 vi.mock('../chat/client', () => ({
@@ -12,6 +12,7 @@ vi.mock('../chat/client', () => ({
     if (path === '/image') return Response.json({ task_id: 'tarefa', provider: 'wan' })
     const status = answers.shift() ?? 'RUNNING'
     if (status === 'lost') throw new Error('Falha de conexão.')
+    if (status === 'refused') throw Object.assign(new Error('A API recusou o pedido.'), { status: 424 })
     return Response.json({ status, imageUrl: status === 'SUCCEEDED' ? '/pictures/1' : undefined })
   },
 }))
@@ -39,12 +40,17 @@ test.each<[string[], string | RegExp, number]>([
   expect(asked).toHaveLength(1 + polls)
 })
 
-test('a second try continues with the picture that was begun', async () => {
+test.each<[string, string[], string[], string[]]>([
+  ['continues with the picture that was begun', [], ['SUCCEEDED'], ['/image-status']],
+  ['does so after a lost connection', Array(24).fill('lost'), ['SUCCEEDED'], ['/image-status']],
+  ['begins anew if the API has lost it', [], ['FAILED', 'SUCCEEDED'], ['/image-status', '/image', '/image-status']],
+  ['begins anew if the API knows nothing of it', Array(24).fill('refused'), ['SUCCEEDED'], ['/image', '/image-status']],
+])('a second try %s', async (_, first, second, requests) => {
   const slow = wanted()
-  answers = []
+  answers = first
   await make(slow)
-  answers = ['SUCCEEDED']
+  answers = second
   asked = []
   expect(await make(slow)).toBe('/pictures/1')
-  expect(asked).toEqual(['/image-status'])
+  expect(asked).toEqual(requests)
 })

@@ -1,6 +1,7 @@
 import { delay } from '../../common/delay'
 import { makePicture, type PictureRequest, pictureStatus } from '../../common/pictures'
 import { askCloud } from '../chat/client'
+import type { RequestError } from '../chat/errors'
 import type { ModelRequest } from '../chat/request'
 import { translatedError } from '../kernel/language'
 
@@ -15,8 +16,10 @@ const MAX_POLLS = 24
 export const generateImage = async (
   picture: PictureRequest,
   request: ModelRequest,
-  { signal, began }: { signal: AbortSignal; began: () => void },
+  options: { signal: AbortSignal; began: () => void },
 ): Promise<string> => {
+  const { signal, began } = options
+  const isContinued = !!picture.task
   if (!picture.task) {
     const { prompt, size, provider, model } = picture
     const made = await (await askCloud(makePicture, { prompt, size, provider, model }, request, signal)).json()
@@ -25,17 +28,25 @@ export const generateImage = async (
     picture.task = made
     began()
   }
+  let refusals = 0
   for (let polls = 0; polls < MAX_POLLS; polls++) {
     await delay(POLL_EVERY_MS, signal)
     // A failed request doesn't affect the picture, so the next one asks again.
-    const response = await askCloud(pictureStatus, picture.task!, request, signal).catch(() => null)
+    const response = await askCloud(pictureStatus, picture.task!, request, signal).catch(({ status }: RequestError) => {
+      if (status) refusals++
+      return null
+    })
     signal.throwIfAborted()
     const { status, imageUrl } = (await response?.json()) ?? {}
     if (status === 'SUCCEEDED' && imageUrl) return imageUrl
     if (status === 'FAILED') {
       delete picture.task
+      // After a day, APIs no longer know a task.
+      if (isContinued) return generateImage(picture, request, options)
       throw translatedError('A geração da imagem falhou. Tente outro prompt.')
     }
   }
+  // The API's address or key may have changed. The next try begins anew, instead of asking in vain again.
+  if (refusals === MAX_POLLS) delete picture.task
   throw translatedError('A imagem está demorando mais que o esperado. Tente novamente em instantes.')
 }

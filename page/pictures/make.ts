@@ -5,7 +5,7 @@ import { type Turn, takeTurn } from '../chat/turn'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/toast'
 import { getCurrentImageModel, getCurrentImageProvider } from '../models/providers'
-import { changeTimeOf } from '../threads/changes'
+import { changeTimeOf, isEqual } from '../threads/changes'
 import { type ChatMessage, isPrompt, newAnswer, replaceFields, translatableContent } from '../threads/message'
 import { getImageRatioSize } from '../threads/modes'
 import { isVault, type Thread } from '../threads/thread'
@@ -20,27 +20,17 @@ const pictureRequestFor = ({ imageRatio = '1:1', imageRes = '' }: Thread, prompt
   model: getCurrentImageModel(),
 })
 
-/**
- * Makes the picture of a message. If that fails, the `old` one comes back, with the `task` of the new one: if that took too long or
- * the page was closed, the next try gets the picture that is already being made.
- */
+/** Makes the picture of a message. If that fails, the `old` one comes back. */
 const make = async (turn: Turn, message: ChatMessage, old?: ChatMessage) => {
   const picture = message.picture!
-  const passTask = () => {
-    if (old?.picture) old.picture.task = picture.task
-  }
   const began = () => {
-    passTask()
+    if (old) old.nextPicture = picture
     turn.saveSoon()
   }
   const work = async () => {
-    try {
-      const genImageUrl = await generateImage(picture, turn.request, { signal: turn.signal, began })
-      delete picture.task
-      return { genImageUrl, ...translatableContent({ text: 'Imagem gerada' }, `: ${picture.prompt.slice(0, 100)}`) }
-    } finally {
-      passTask()
-    }
+    const genImageUrl = await generateImage(picture, turn.request, { signal: turn.signal, began })
+    delete picture.task
+    return { genImageUrl, ...translatableContent({ text: 'Imagem gerada' }, `: ${picture.prompt.slice(0, 100)}`) }
   }
   return (await turn.write(message, work, old)) ? message : null
 }
@@ -60,14 +50,19 @@ export const requestImageGeneration = (prompt: Prompt) => {
   return takeTurn(thread, turn => make(turn, message), undefined, message)
 }
 
-/** Replaces a picture by a new one, or continues with one that took too long. */
+/**
+ * Replaces a picture by a new one. If that took too long at an earlier try, or the page was closed, it isn't ordered again, unless
+ * the person has chosen another format or AI since.
+ */
 export const makeAgain = async (message: ChatMessage, thread: Thread) => {
-  const { genImageUrl, failure, failureWords, ...rest } = message
+  const { genImageUrl, failure, failureWords, nextPicture, ...rest } = message
   const earlier = thread.messages.slice(0, thread.messages.indexOf(message))
   // A picture that somebody else has made in a room comes without its request, but below its prompt.
   const prompt = message.picture?.prompt ?? earlier.findLast(isPrompt)?.content ?? ''
-  const picture = message.picture?.task ? message.picture : pictureRequestFor(thread, prompt)
+  const begun = nextPicture ?? message.picture
   const work = (turn: Turn) => {
+    const wanted = pictureRequestFor(thread, prompt)
+    const picture = begun?.task && isEqual(begun, { ...wanted, task: begun.task }) ? begun : wanted
     const old = genImageUrl ? { ...message } : undefined
     // The new picture counts as a later version of the old one, so it starts with that one's time.
     replaceFields(message, { ...rest, content: '', changedTs: changeTimeOf(message), picture })

@@ -80,6 +80,8 @@ export interface ChatMessage {
   genImageUrl?: string
   /** The request for a generated picture. It is set before the picture exists, and stays if that fails. */
   picture?: PictureRequest
+  /** The request for the picture that will take this one's place, once an API has begun it. */
+  nextPicture?: PictureRequest
   taskCard?: boolean
   estrutura?: unknown
   estruturaKey?: string
