@@ -54,6 +54,12 @@ describe.each([
     ['parceiro', 'geral', []],
     ['chat-doc-card', 'geral', []],
     ['ação (', 'geral', ['fala']],
+    // A phone's keyboard has added the space behind the last word.
+    ['praia ', 'geral', ['tag', 'texto', 'titulo praia']],
+    ['rascunho ', 'threads', ['fala']],
+    // The accents and the space are stored in another form than people type them.
+    ['relatório', 'threads', ['Relatório.pdf'.normalize('NFD')]],
+    ['custa R$ 90', 'geral', ['Relatório.pdf'.normalize('NFD')]],
   ])('a search for "%s" in "%s" finds %s', async (currentSearch, searchScope, titles) => {
     Object.assign(state, { currentSearch, searchScope })
     state.threads = [
@@ -68,6 +74,9 @@ describe.each([
           newMessage({ role: 'user', isHtml: true, content: '<div class="chat-doc-card">' }),
           newMessage({ role: 'user', content: 'plano de ação (rascunho)' }),
         ],
+      }),
+      thread('Relatório.pdf'.normalize('NFD'), 7, {
+        messages: [newMessage({ role: 'ai', content: 'Custa R$\u00a090.' })],
       }),
     ]
     await prepare()

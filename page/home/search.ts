@@ -26,7 +26,17 @@ accountState(() => ({ currentSearch: '', searchScope: 'geral' }))
 /** Whether a message is searched. The markup of cards isn't, nor are greetings, whose words would find every thread. */
 const isSearched = ({ content, isHtml, greeting }: ChatMessage) => !isHtml && !greeting && typeof content === 'string'
 
-/** The text of a thread's messages in lower case, cached for as long as its time and number of messages stay the same. */
+/**
+ * A text as searches compare it: in lower case and with plain spaces. An accented letter is one character, as people type it, and
+ * not two, as in names of files from some computers.
+ */
+const searchable = (text: string) =>
+  text
+    .normalize('NFC')
+    .replace(/[\u00a0\u202f]/g, ' ')
+    .toLowerCase()
+
+/** The searchable text of a thread's messages, cached for as long as its time and number of messages stay the same. */
 interface ThreadText {
   at: number
   length: number
@@ -43,7 +53,7 @@ const threadTextOf = (thread: Thread): ThreadText => {
   if (cached?.at === at && cached.length === length) return cached
   // Nobody can type a line break into the search field, so no search matches across messages.
   const text = messages.filter(isSearched).map(message => message.content)
-  const threadText = { at, length, text: text.join('\n').toLowerCase() }
+  const threadText = { at, length, text: searchable(text.join('\n')) }
   threadTexts.set(thread, threadText)
   return threadText
 }
@@ -67,9 +77,10 @@ export const prepareSearch = async () => {
 
 /** Returns the test for threads that match a search. It ignores upper and lower case, but not accents. */
 export const searchTest = (search: string, scope: SearchScope): ((thread: ListedThread) => boolean) => {
-  if (!search) return () => true
-  const wanted = search.toLowerCase()
-  const has = (text?: string) => !!text && text.toLowerCase().includes(wanted)
+  // Phone keyboards add a space to each word that they complete.
+  const wanted = searchable(search).trim()
+  if (!wanted) return () => true
+  const has = (text?: string) => !!text && searchable(text).includes(wanted)
   const folders = new Set(state.folders.filter(one => has(folderDisplayName(one))).map(({ id }) => id))
 
   const card = (thread: ListedThread) => has(thread.title) || has(thread.desc)
