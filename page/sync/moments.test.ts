@@ -379,7 +379,7 @@ test('changes of different fields in two windows at the same time are both kept'
   await other.close()
 })
 
-test('instructions from three windows are combined, even if the confirmation of an upload was lost', async () => {
+test('instructions and tags from three windows are combined, even if the confirmation of an upload was lost', async () => {
   const browser = newBrowser('desk')
   const [one, other] = [await openWindow(browser, 'said'), await openWindow(browser, 'said')]
   const phone = await openWindow(newBrowser('phone'), 'said')
@@ -387,6 +387,7 @@ test('instructions from three windows are combined, even if the confirmation of 
   const write = (window: TestWindow, directive: string) => {
     const [thread] = window.state.threads
     thread.directive = directive
+    thread.tags.push(directive)
     return window.saveThread(thread)
   }
   // The phone uploads its text before it has merged the others, and never gets the confirmation.
@@ -409,6 +410,7 @@ test('instructions from three windows are combined, even if the confirmation of 
   await write(phone, 'c')
   await untilSynced([one, other, phone])
   expect(phone.state.threads[0].directive!.split('\n\n').sort()).toEqual(['a', 'b', 'c'])
+  for (const { state } of [one, other, phone]) expect([...state.threads[0].tags].sort()).toEqual(['a', 'b', 'c'])
   // A text that was written over the combined one replaces it.
   await write(other, 'd')
   await untilSynced([one, other, phone])

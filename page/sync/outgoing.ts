@@ -2,6 +2,7 @@ import { hashOf } from '../../common/hash'
 import { now } from '../kernel/clock'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
+import { isEqual } from '../threads/changes'
 import { needsKind } from '../threads/kind'
 import { mergeThreads } from '../threads/merge'
 import { storeThreads } from '../threads/store'
@@ -74,8 +75,8 @@ const isTooBig = (record: object) => {
 const noteAttempt = (thread: Thread, sent: Thread) => {
   const { fields = {} } = thread.unsent ?? {}
   for (const field of Object.keys(fields)) {
-    // A text that was merged with somebody else's is left out, or this device would replace it as if it were its own.
-    if (typeof sent[field] === 'string' && sent[field] !== thread[field]) continue
+    // A text or the tags, if merged with somebody else's, are left out, or this device would replace them as if they were its own.
+    if ((typeof sent[field] === 'string' || field === 'tags') && !isEqual(sent[field], thread[field])) continue
     const hash = hashOf(sent[field])
     if (!fields[field].split(' ').includes(hash)) fields[field] += ` ${hash}`
   }

@@ -97,6 +97,23 @@ test('a field keeps the change of the side that made it, and the later one if bo
   expect(mergeThreads(mine, joined, mine.unsent!.fields).unsent).toBeUndefined()
 })
 
+test.each([
+  ['both added some', 'a', 'a mine', 'a theirs', 'a theirs mine'],
+  ['the first ones', '', 'mine', 'theirs', 'theirs mine'],
+  ['one was removed there', 'a b', 'a b mine', 'b', 'b mine'],
+  ['one was removed here', 'a b', 'b', 'a b theirs', 'b theirs'],
+  ['one was renamed here', 'a b', 'mine b', 'a b theirs', 'b theirs mine'],
+  ['both removed some', 'a b', 'a', 'b', 'b a'],
+])('tags that were changed on two devices: %s', (_, ...lists) => {
+  const [earlier, here, there, joined] = lists.map(names => names.split(' ').filter(Boolean))
+  const before = threadOf('q1', { tags: earlier, sentTs: 1 })
+  for (const updatedTs of [90, 110]) {
+    const mine = { ...structuredClone(before), tags: here, updatedTs }
+    noteChanges(mine, before)
+    expect(mergeThreads(mine, threadOf('q1', { tags: there }), mine.unsent!.fields).tags).toEqual(joined)
+  }
+})
+
 test('stars, favourites and prompts follow their messages', () => {
   const prompt = (at: number) => ({ summary: `${at}`, timestamp: '', messageIndex: at })
   const mine = threadOf('q1 a2 q7 a8', { ratings: { 1: 5, 3: 4 }, activities: [prompt(0), prompt(2)] })

@@ -53,18 +53,30 @@ const mergeFiles = (preferred: Thread, other: Thread, removed: Record<string, nu
 }
 
 /**
+ * Joins two lists of tags that both were changed. New tags are added at the end, so the earlier list is the beginning of one of
+ * them, unless both have lost some: then no tag is removed.
+ */
+const mergeTags = (mine: string[], theirs: string[], wasEarlier: (tags: string[]) => boolean) => {
+  const beginnings = [mine, theirs].flatMap(tags => [...tags.map((_, length) => tags.slice(0, length)), tags])
+  const earlier = beginnings.find(wasEarlier) ?? []
+  const isKept = (tag: string) => !earlier.includes(tag) || (mine.includes(tag) && theirs.includes(tag))
+  return [...new Set([...theirs, ...mine])].filter(isKept)
+}
+
+/**
  * Merges two copies of a thread. `theirs` is the one that others have too: the cloud's, or what another window has stored.
  *
  * No message or file is lost, unless it was deleted after its last change. Of two versions of a message, the later one wins.
  * Other fields come from `theirs`, unless they were changed only here, or here last: `changed` lists the fields that were changed
- * here, with the hashes of their earlier values. Without it, the later copy wins. If both have changed the instruction, the texts
- * are combined.
+ * here, with the hashes of their earlier values. Without it, the later copy wins. If both have changed the instruction or the
+ * tags, these are combined.
  *
  * `unsent` of the result is what `theirs` lacks.
  */
 export const mergeThreads = (mine: Thread, theirs: Thread, changed?: Record<string, string>): Thread => {
   const isLater = mine.updatedTs > theirs.updatedTs
-  const isKnown = (field: string) => !!changed?.[field]?.split(' ').includes(hashOf(theirs[field]))
+  const wasEarlier = (field: string, value: unknown) => !!changed?.[field]?.split(' ').includes(hashOf(value))
+  const isKnown = (field: string) => wasEarlier(field, theirs[field])
   const isMine = (field: string) => (changed ? field in changed && (isLater || isKnown(field)) : isLater)
 
   const thread = { ...theirs, id: mine.id } as Thread
@@ -76,6 +88,9 @@ export const mergeThreads = (mine: Thread, theirs: Thread, changed?: Record<stri
   }
   if (changed && 'directive' in changed && !isKnown('directive')) {
     thread.directive = mergeText(theirs.directive ?? '', mine.directive ?? '')
+  }
+  if (changed && 'tags' in changed && !isKnown('tags')) {
+    thread.tags = mergeTags(mine.tags, theirs.tags, tags => wasEarlier('tags', tags))
   }
 
   const removed = latestTimes(theirs.removed, mine.removed)
