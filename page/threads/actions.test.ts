@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { state } from '../kernel/state'
-import { assignThreadToFolder, onThreadAction, pinThread, removeThread, updateThread } from './actions'
+import { assignThreadToFolder, onThreadAction, pinThread, removeThread, tagThread, updateThread } from './actions'
 import { type Thread, wholeThread } from './thread'
 
 // Deleting what belongs to a thread needs a browser.
@@ -49,4 +49,18 @@ test('moving a thread to its own project adds no history entry, and an empty tit
   await updateThread(1, 'title', ' ')
   expect(origin.title).toBe('Origem')
   expect(told).toEqual([1, 1, 1])
+})
+
+test.each([
+  ['added and removed elsewhere', 'a b', 'b c', 'a b d', 'b d c'],
+  ['the first ones', '', 'c', 'd', 'd c'],
+  ['removed in both places', 'a b', 'b', 'b', 'b'],
+])('a change of tags that others have changed since they were shown: %s', async (_, ...lists) => {
+  const [seen, now, chosen, expected] = lists.map(names => names.split(' ').filter(Boolean))
+  origin.tags = now
+  await tagThread(1, chosen, seen)
+  expect(origin.tags).toEqual(expected)
+  // Without `known`, the chosen tags replace all others.
+  await tagThread(1, chosen)
+  expect(origin.tags).toEqual(chosen)
 })

@@ -54,11 +54,12 @@ export const updateThread = (id: number, field: 'title' | 'desc', text: string) 
     }
   })
 
-/** `known` are the tags that the person saw when choosing: those that were added since then stay. */
+/** `known` are the tags that the person saw when choosing. What was added or removed elsewhere since then stays so. */
 export const tagThread = (id: number, tags: string[], known?: string[]) =>
   change(id, thread => {
-    const newer = known ? thread.tags.filter(tag => !known.includes(tag) && !tags.includes(tag)) : []
-    thread.tags = [...new Set([...tags, ...newer])]
+    const chosen = tags.filter(tag => !known?.includes(tag) || thread.tags.includes(tag))
+    const newer = known ? thread.tags.filter(tag => !known.includes(tag)) : []
+    thread.tags = [...new Set([...chosen, ...newer])]
   })
 
 /** Files a thread under a project folder, or under none. */
