@@ -67,12 +67,15 @@ const startEngine = async (project: CodeProjectState) => {
       ? 'Subindo o {motor}...'
       : 'Subindo o motor de código...'
   codeRenderStatus(text, 'carregando', project, { motor: codeMotorRotulo(id) })
-  const { start, subscribe } = window.velmoraCode!
+  const { start, subscribe, status } = window.velmoraCode!
   const localUrl = isLocal ? normalizarLocalUrl(state.LOCAL_LLM_URL) : undefined
   await start({ motor: id, acesso: codeAcessoSalvo(id), provedor, cwd: project.pasta, localUrl })
+  const { local } = await status()
   // Before the first prompt: events that come before anybody listens are lost.
   await subscribe()
   state.codeMotor = { id, provedor }
+  // The engine's actual channel: the person may have chosen the other one since this start, or since one before a reload.
+  state.codeUsandoLocal = local
 }
 
 const endEngine = async () => {
@@ -91,7 +94,7 @@ export const needsOtherChannel = ({ pasta }: CodeProjectState) =>
   !!state.codeMotor && isOnPrivateChannel(pasta) !== state.codeUsandoLocal
 
 /** Creates the project's session. Starts an engine for it if none is running on the project's channel. */
-const startSession = async (project: CodeProjectState) => {
+const startSession = async (project: CodeProjectState): Promise<void> => {
   if (project.sessionId || isClosed(project)) return
   if (needsOtherChannel(project)) {
     if (codeHaTrabalhoEmVoo()) throw translatedError(CHANNEL_BUSY)
@@ -100,6 +103,7 @@ const startSession = async (project: CodeProjectState) => {
   if (!state.codeMotor) {
     state.codeUsandoLocal = isOnPrivateChannel(project.pasta)
     await startEngine(project)
+    if (needsOtherChannel(project)) return startSession(project)
   }
   if (isClosed(project) || !state.codeMotor) return
   const { id: motor, provedor } = state.codeMotor
