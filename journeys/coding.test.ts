@@ -461,6 +461,21 @@ test('a change of model applies at once, and the private channel sends nothing t
   await idle()
 })
 
+test('an engine that is chosen while the other one is still starting is the one that works', async () => {
+  await page.evaluate(() => window.velmoraCode!.tokenClear())
+  const token = newGate()
+  await page.route('**/device-token-create', route => token.opened.then(() => route.continue()))
+  await leave()
+  await Promise.all([
+    page.waitForRequest('**/device-token-create'),
+    page.getByRole('button', { name: 'Código/Terminal' }).click(),
+  ])
+  await leave()
+  await page.getByRole('button', { name: OWN_ENGINE_BUTTON }).click()
+  token.open()
+  await page.getByText('Pronto — nuvem · modelo-a · motor Artífice').waitFor()
+})
+
 test('the coding screen is unchanged after a visit to the admin console', async () => {
   const bar = () => page.locator('.work > .bar').boundingBox()
   const before = await bar()

@@ -93,6 +93,10 @@ export const CHANNEL_BUSY =
 export const needsOtherChannel = ({ pasta }: CodeProjectState) =>
   !!state.codeMotor && isOnPrivateChannel(pasta) !== state.codeUsandoLocal
 
+/** Whether the person has chosen another engine or channel while this engine was starting. */
+const isOutdated = (project: CodeProjectState) =>
+  (!!state.codeMotor && state.codeMotor.id !== codeMotorEscolhido()) || needsOtherChannel(project)
+
 /** Creates the project's session. Starts an engine for it if none is running on the project's channel. */
 const startSession = async (project: CodeProjectState): Promise<void> => {
   if (project.sessionId || isClosed(project)) return
@@ -103,7 +107,10 @@ const startSession = async (project: CodeProjectState): Promise<void> => {
   if (!state.codeMotor) {
     state.codeUsandoLocal = isOnPrivateChannel(project.pasta)
     await startEngine(project)
-    if (needsOtherChannel(project)) return startSession(project)
+    if (isOutdated(project)) {
+      await endEngine()
+      return startSession(project)
+    }
   }
   if (isClosed(project) || !state.codeMotor) return
   const { id: motor, provedor } = state.codeMotor
@@ -112,7 +119,8 @@ const startSession = async (project: CodeProjectState): Promise<void> => {
   const { id } = await askEngine('POST /api/session', {}, { model: { id: modelo }, location })
   if (!id) throw translatedError('O motor não devolveu uma sessão.')
   if (motor === 'harness') await sendSettings()
-  if (isClosed(project)) return
+  // The engine may have been stopped meanwhile, for another one.
+  if (isClosed(project) || !state.codeMotor) return
   // The file tree and the trajectory belong to the previous session.
   Object.assign(project, { arvoreNos: undefined, trajetoria: undefined })
   sessionStarts.tell(project)
