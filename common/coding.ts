@@ -36,6 +36,8 @@ export interface EngineStatus {
   cwd: string | null
   /** Whether the engine uses the private channel, on which nothing reaches the service. */
   local: boolean
+  /** The address of the person's model server with which the engine was started; null on the other channel. */
+  localUrl: string | null
   motor: EngineId
   /** The sessions that a reloaded page resumes. */
   sessions: EngineSession[]

@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
 import { type Coder, environmentFor, OWN_ENGINE_BUTTON, type Step, startCoder, startPlannedModel } from './coder'
 import { ana, newGate, newTestSequence } from './kit'
-import { calls, type ScriptedApi, says, startScriptedApi } from './scripted-api'
+import { calls, later, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 const test = newTestSequence()
 
@@ -136,6 +136,35 @@ test('after a failed request, queued prompts wait until the person sends them', 
   delete plans.Tente
   await page.getByTitle('Enviar', { exact: true }).click()
   await expect.poll(() => api.requests.at(-1)!.question).toBe('Quatro')
+})
+
+test('agents use a new address of the person’s model server, but only once none of them works', async () => {
+  const moved = await startScriptedApi()
+  moved.answer = says('Mudei de casa.')
+  // The channel can't change while an agent works.
+  await idle()
+  await project('loja').click()
+  await page.getByText('Este projeto usa outro canal').waitFor()
+  const step = later(says('Ainda na casa velha.'))
+  local.answer = step
+  await ask('Onde você está?')
+  await expect.poll(() => local.requests.at(-1)!.question).toBe('Onde você está?')
+  await page.getByRole('banner').getByTitle('Fechar').click()
+  await button('Configurações').click()
+  await page.getByRole('tab', { name: 'Servidor local' }).click()
+  await page.locator('#localLlmUrlInput').fill(moved.url)
+  await button('Salvar').click()
+  await page.getByText('Salvo.').waitFor()
+  await page.reload()
+  await page.getByRole('button', { name: OWN_ENGINE_BUTTON }).click()
+  step.now()
+  await said('Ainda na casa velha.').waitFor()
+  await idle()
+  await ask('E agora?')
+  await said('Mudei de casa.').waitFor()
+  await idle()
+  await project('escola').click()
+  await page.getByText('Este projeto usa outro canal').waitFor()
 })
 
 test('conversations survive when the program is killed', async () => {

@@ -158,6 +158,7 @@ export const newEngine = <One extends Session>(
       port: started?.port ?? null,
       cwd: started?.config.cwd ?? null,
       local: !!started?.config.localUrl,
+      localUrl: started?.config.localUrl || null,
       motor,
       sessions: [...(started?.sessions.values() ?? [])].map(session => ({
         id: session.id,

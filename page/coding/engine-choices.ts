@@ -6,8 +6,11 @@ import { HARNESS_NAME } from './harness-name'
 
 declare module '../kernel/state' {
   interface State {
-    /** The running engine, and the model API that it was started with; null while none runs. All projects share it. */
-    codeMotor: { id: EngineId; provedor: CodeProvider } | null
+    /**
+     * The running engine, and the model API that it was started with; null while none runs. All projects share it. On the private
+     * channel, it keeps the address of the person's model server that it was started with.
+     */
+    codeMotor: { id: EngineId; provedor: CodeProvider; localUrl?: string | null } | null
     /**
      * Whether the running engine is on the private channel: its models come from a server in the person's own network, and
      * nothing reaches the service. An engine can't use both channels. Folders without a choice of their own follow this one, even

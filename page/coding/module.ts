@@ -5,7 +5,7 @@ import { state } from '../kernel/state'
 import { loadChoices } from './pickers'
 import { activeProject, waitsForPerson } from './project'
 import { codeRenderStatus } from './status'
-import { codeTrocarMotorPara } from './switches'
+import { codeServidorMudou, codeTrocarMotorPara } from './switches'
 import './catch-up'
 import './changes/tabs'
 import './screen'
@@ -14,6 +14,9 @@ export { codeRetomar } from './resume'
 export { codeSalaAberta } from './together/room'
 
 const code = {
+  /** Call it when the person has changed the address of their model server. */
+  codeServidorMudou,
+
   /** The number of projects, apart from the one on the screen, that wait for the person's answer. */
   waiting() {
     const shownProject = state.view === 'code' ? activeProject() : undefined

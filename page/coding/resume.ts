@@ -37,12 +37,13 @@ const providerOf = (isLocal: boolean): CodeProvider =>
 export const codeRetomar = async (resumePoint?: ResumePoint) => {
   // This runs once from the device's data, and again when the sign-in is confirmed.
   if (state.codeMotor) return
-  const { ativo, local, motor: id, sessions } = await window.velmoraCode!.status()
+  const { ativo, local, localUrl, motor: id, sessions } = await window.velmoraCode!.status()
   const choices = loadChoices()
   if (ativo) {
     state.codeUsandoLocal = local
     state.codeMotor = {
       id,
+      localUrl,
       get provedor() {
         return providerOf(local)
       },

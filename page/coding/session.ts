@@ -70,12 +70,12 @@ const startEngine = async (project: CodeProjectState) => {
   const { start, subscribe, status } = window.velmoraCode!
   const localUrl = isLocal ? normalizarLocalUrl(state.LOCAL_LLM_URL) : undefined
   await start({ motor: id, acesso: codeAcessoSalvo(id), provedor, cwd: project.pasta, localUrl })
-  const { local } = await status()
+  const started = await status()
   // Before the first prompt: events that come before anybody listens are lost.
   await subscribe()
-  state.codeMotor = { id, provedor }
+  state.codeMotor = { id, provedor, localUrl: started.localUrl }
   // The engine's actual channel: the person may have chosen the other one since this start, or since one before a reload.
-  state.codeUsandoLocal = local
+  state.codeUsandoLocal = started.local
 }
 
 const endEngine = async () => {
@@ -93,9 +93,13 @@ export const CHANNEL_BUSY =
 export const needsOtherChannel = ({ pasta }: CodeProjectState) =>
   !!state.codeMotor && isOnPrivateChannel(pasta) !== state.codeUsandoLocal
 
-/** Whether the person has chosen another engine or channel while this engine was starting. */
+/** Whether the running engine uses an earlier address of the person's model server. */
+export const hasOldServer = () =>
+  !!state.codeMotor?.localUrl && state.codeMotor.localUrl !== normalizarLocalUrl(state.LOCAL_LLM_URL)
+
+/** Whether the person has chosen another engine, channel or model server while this engine was starting. */
 const isOutdated = (project: CodeProjectState) =>
-  (!!state.codeMotor && state.codeMotor.id !== codeMotorEscolhido()) || needsOtherChannel(project)
+  (!!state.codeMotor && state.codeMotor.id !== codeMotorEscolhido()) || needsOtherChannel(project) || hasOldServer()
 
 /** Creates the project's session. Starts an engine for it if none is running on the project's channel. */
 const startSession = async (project: CodeProjectState): Promise<void> => {

@@ -13,16 +13,18 @@ import {
   codeMotorRotulo,
 } from './engine-choices'
 import { activeProject, type CodeProjectState, codeHaTrabalhoEmVoo } from './project'
-import { turnEnds } from './project-events'
-import { CHANNEL_BUSY, codeIniciarSessao, stopEngine } from './session'
+import { projectCloses, turnEnds } from './project-events'
+import { CHANNEL_BUSY, codeIniciarSessao, hasOldServer, stopEngine } from './session'
 import { codeRenderStatus, runAndReport, showFailure } from './status'
 
 /** Restarts the engine, and gives the selected project a new session. No agent may be working. */
 const restartEngine = async (statusText: string) => {
-  const project = activeProject()
-  codeRenderStatus(statusText, 'carregando')
+  // Not a colleague's project that is watched meanwhile: its agent runs on another computer.
+  const project = state.codeProjetos.get(state.codePasta)
+  if (!project) return stopEngine()
+  codeRenderStatus(statusText, 'carregando', project)
   await stopEngine()
-  if (project) await codeIniciarSessao(project)
+  await codeIniciarSessao(project)
 }
 
 /** Changes a session's model by its next turn. If the engine refuses that during a turn, it is retried afterwards. */
@@ -81,6 +83,13 @@ export const codeVoltarAPerguntar = (id: string) =>
     () => askEngine('POST /api/session/{id}/permission/forget', { id }),
     'O agente volta a perguntar antes de cada ação.',
   )
+
+/** Takes up a new address of the person's model server. That needs a restart, which waits until no agent works any more. */
+export const codeServidorMudou = () => {
+  if (hasOldServer() && !codeHaTrabalhoEmVoo()) void restartEngine('Trocando de canal...')
+}
+// Afterwards, since the project goes on with its queue first.
+for (const event of [turnEnds, projectCloses]) event.on(() => queueMicrotask(codeServidorMudou))
 
 /** Sets what the agent may do without asking. It applies at once, even during a turn. */
 export const codeTrocarAcesso = (mode: AccessMode) => {

@@ -2,6 +2,7 @@ import { parseJson } from '../../common/json'
 import { t, translatedError } from '../kernel/language'
 import { readLocal, writeLocal } from '../kernel/local-storage'
 import { redraw } from '../kernel/markup'
+import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { coopToast } from '../kernel/toast'
 import { getCurrentProvider, getProviderById, modeloCatalogoValido } from './providers'
@@ -22,8 +23,10 @@ const withScheme = (url: string) => {
 }
 
 export const saveLocalLlmUrl = (url: string) => {
+  const hasMoved = normalizarLocalUrl(url) !== normalizarLocalUrl(state.LOCAL_LLM_URL)
   state.LOCAL_LLM_URL = withScheme(url)
   writeLocal(ADDRESS, state.LOCAL_LLM_URL)
+  if (hasMoved) services.code?.codeServidorMudou()
 }
 
 /**
