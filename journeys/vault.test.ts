@@ -99,8 +99,9 @@ test('nothing of a Vault thread reaches the service, even if the local server is
   await newThread(page, 'Compras')
   await openThread(page, 'Consulta')
   await send(page, 'Quem guarda o segredo agora?')
+  const model = () => own.requests.find(one => one.question === 'Quem guarda o segredo agora?')?.body.model
+  await expect.poll(model).toBe('llama-campo')
   await waitForReply(page)
-  expect(own.requests.findLast(one => one.body.stream)!.body.model).toBe('llama-campo')
 
   expect([...requests, ...frames].filter(sent => /segredo|diagnóstico|entre nós|\/chat/i.test(sent))).toEqual([])
   expect(frames).not.toEqual([])
