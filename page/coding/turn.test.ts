@@ -5,7 +5,7 @@ import { applyEvent } from './apply-event'
 import { noticeText } from './error'
 import { type CodeProjectState, newProject } from './project'
 import { contextBlock } from './prompt-text'
-import { handleTurnEnd, queuePrompt, steer, stopTurn } from './turn'
+import { dropSession, handleTurnEnd, queuePrompt, steer, stopTurn } from './turn'
 
 vi.mock('../kernel/markup', () => ({ redraw() {} }))
 vi.mock('./stored-projects', () => ({ saveProjects: async () => {} }))
@@ -104,6 +104,23 @@ test('a prompt that is stopped before the engine has it becomes a draft, beside 
   await quiet()
   expect(asked).toEqual([])
   expect(project).toMatchObject({ phase: 'idle', mensagens: [], texto: 'dois', rascunhos: ['um'] })
+})
+
+test('an agent that gets its prompt only after its project was closed is stopped, and the prompt stays in the queue', async () => {
+  const project = open()
+  const { request } = window.velmoraCode!
+  vi.stubGlobal('window', {
+    velmoraCode: {
+      request(...call: Parameters<typeof request>) {
+        dropSession(project)
+        return request(...call)
+      },
+    },
+  })
+  void queuePrompt(project, 'um')
+  await quiet()
+  expect(asked).toEqual(['um', 'stop'])
+  expect(project).toMatchObject({ phase: 'idle', mensagens: [], fila: [{ shown: 'um' }] })
 })
 
 test('a prompt for a folder that was renamed stays in the queue, and the status says that the folder is gone', async () => {

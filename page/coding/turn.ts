@@ -91,7 +91,8 @@ const startTurn = async (project: CodeProjectState, prompt: Prompt) => {
   }
   try {
     const { turno } = await askEngine('POST /api/session/{id}/prompt', { id }, { prompt: { text } })
-    if (project.sessionId !== id) return
+    // The project was closed before the engine had the prompt, and nobody would see what the agent does.
+    if (project.sessionId !== id) return void askEngine('POST /api/session/{id}/interrupt', { id }, {}).catch(() => {})
     message.prompt = undefined
     project.turno = turno
     project.ultimoEvento = Date.now()
