@@ -15,8 +15,9 @@ import { codeTrocarModelo } from './switches'
 /** Reloads the models and knowledge bases that the top bar offers. Resolves once the account's models are there. */
 export const loadChoices = async () => {
   loadBases()
+  const address = state.LOCAL_LLM_URL
   // The model server in the person's own network may be off.
-  void refreshLocalLlmCatalog(state.LOCAL_LLM_URL, () => true).catch(() => {})
+  void refreshLocalLlmCatalog(address, () => state.LOCAL_LLM_URL === address).catch(() => {})
   await services.models?.loadUserFeatures()
 }
 

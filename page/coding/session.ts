@@ -44,10 +44,13 @@ const findLocalProvider = async (): Promise<CodeProvider> => {
   if (!url)
     throw translatedError('Servidor local não configurado. Defina o endereço em Configurações → Servidor local.')
   // Only a `TypeError` means that nothing answers there. For a server that is too busy to answer, the last known models are used.
-  const isReachable = await refreshLocalLlmCatalog(url, () => true).then(
+  const isCurrent = () => normalizarLocalUrl(state.LOCAL_LLM_URL) === url
+  const isReachable = await refreshLocalLlmCatalog(url, isCurrent).then(
     () => true,
     ({ name }) => name !== 'TypeError',
   )
+  // The person has saved another address meanwhile.
+  if (!isCurrent()) return findLocalProvider()
   const provedor = localProvider()
   if (!isReachable || !provedor?.models.length) throw unreachableError(url)
   return provedor
