@@ -62,5 +62,10 @@ test.each([
   ['<?php $a = ["x" => 2];', '<?php $a = ["x" => 2];', []],
   ['<h1>Loja</h1>\n\nVeja <https://exemplo.com>', '<h1>Loja</h1>\n\nVeja <https://exemplo.com>', []],
   [memory('{"messages":[]}'), '', []],
+  [
+    memory('{"messages":[{"role":"ai","content":"Oculta","inactive":true},{"role":"ai","content":"Olá"}]}'),
+    'Assistente: Olá',
+    [],
+  ],
   [memory(JSON.stringify({ messages: [], tags: Array(60).fill('a') })), '', Array(50).fill('a')],
 ])('a saved conversation is read from %j', (file, text, tags) => expect(readSaved(file)).toEqual({ text, tags }))

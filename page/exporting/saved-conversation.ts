@@ -11,8 +11,9 @@ const MAX_TAGS = 50
 const parseMemory = (json: string): SavedConversation | null => {
   try {
     const { messages, tags } = JSON.parse(json)
-    const readable = (messages as { role?: unknown; content?: unknown }[]).filter(
-      one => typeof one?.content === 'string' && one.content,
+    // Hidden messages never reach a model.
+    const readable = (messages as { role?: unknown; content?: unknown; inactive?: unknown }[]).filter(
+      one => typeof one?.content === 'string' && one.content && !one.inactive,
     )
     return {
       text: readable
