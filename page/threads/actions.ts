@@ -9,6 +9,7 @@ import { forgetDraft } from './drafts'
 import { changeFolders, FOLDER_ICONS, type Folder, folderById, projectName } from './folder'
 import { deleteFromCloud } from './leftovers'
 import { loadAllThreads, loadThread } from './load'
+import { joinTags } from './merge'
 import { deactivateThread } from './open'
 import { removeThreadFromDevice, saveThread } from './store'
 import { addLog, type Thread, threadById } from './thread'
@@ -57,9 +58,7 @@ export const updateThread = (id: number, field: 'title' | 'desc', text: string) 
 /** `known` are the tags that the person saw when choosing. What was added or removed elsewhere since then stays so. */
 export const tagThread = (id: number, tags: string[], known?: string[]) =>
   change(id, thread => {
-    const chosen = tags.filter(tag => !known?.includes(tag) || thread.tags.includes(tag))
-    const newer = known ? thread.tags.filter(tag => !known.includes(tag)) : []
-    thread.tags = [...new Set([...chosen, ...newer])]
+    thread.tags = joinTags(tags, known ? thread.tags : [], tag => !!known?.includes(tag))
   })
 
 /** Files a thread under a project folder, or under none. */

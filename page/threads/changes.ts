@@ -27,10 +27,11 @@ export const isEqual = (one: unknown, other: unknown): boolean => {
   )
 }
 
-/** The fields that differ from those of an earlier copy, with the hashes of their earlier values. */
+/** The fields that differ from those of an earlier copy, with the hashes of their earlier values, and of each earlier tag. */
 export const changedFields = (thread: Partial<Thread>, before: Partial<Thread>): Record<string, string> => {
   const changed = plainFields(thread, before).filter(field => !isEqual(thread[field], before[field]))
-  return Object.fromEntries(changed.map(field => [field, hashOf(before[field])]))
+  const earlier = (field: string) => [before[field], ...((field === 'tags' && before.tags) || [])]
+  return Object.fromEntries(changed.map(field => [field, earlier(field).map(hashOf).join(' ')]))
 }
 
 export const hidingTimeOf = ({ inactiveTs = 0 }: ChatMessage) => inactiveTs

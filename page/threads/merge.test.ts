@@ -103,7 +103,7 @@ test.each([
   ['one was removed there', 'a b', 'a b mine', 'b', 'b mine'],
   ['one was removed here', 'a b', 'b', 'a b theirs', 'b theirs'],
   ['one was renamed here', 'a b', 'mine b', 'a b theirs', 'b theirs mine'],
-  ['both removed some', 'a b', 'a', 'b', 'b a'],
+  ['both removed some', 'a b c', 'a c', 'b c', 'c'],
 ])('tags that were changed on two devices: %s', (_, ...lists) => {
   const [earlier, here, there, joined] = lists.map(names => names.split(' ').filter(Boolean))
   const before = threadOf('q1', { tags: earlier, sentTs: 1 })

@@ -52,16 +52,9 @@ const mergeFiles = (preferred: Thread, other: Thread, removed: Record<string, nu
   return [...preferred.attachments.map(mostComplete), ...additional].filter(file => !removed[file.fid ?? ''])
 }
 
-/**
- * Joins two lists of tags that both were changed. New tags are added at the end, so the earlier list is the beginning of one of
- * them, unless both have lost some: then no tag is removed.
- */
-const mergeTags = (mine: string[], theirs: string[], wasEarlier: (tags: string[]) => boolean) => {
-  const beginnings = [mine, theirs].flatMap(tags => [...tags.map((_, length) => tags.slice(0, length)), tags])
-  const earlier = beginnings.find(wasEarlier) ?? []
-  const isKept = (tag: string) => !earlier.includes(tag) || (mine.includes(tag) && theirs.includes(tag))
-  return [...new Set([...theirs, ...mine])].filter(isKept)
-}
+/** Joins two lists of tags that both were changed: with all new tags, and those earlier ones that neither list has lost. */
+export const joinTags = (first: string[], second: string[], wasEarlier: (tag: string) => boolean) =>
+  [...new Set([...first, ...second])].filter(tag => !wasEarlier(tag) || (first.includes(tag) && second.includes(tag)))
 
 /**
  * Merges two copies of a thread. `theirs` is the one that others have too: the cloud's, or what another window has stored.
@@ -90,7 +83,7 @@ export const mergeThreads = (mine: Thread, theirs: Thread, changed?: Record<stri
     thread.directive = mergeText(theirs.directive ?? '', mine.directive ?? '')
   }
   if (changed && 'tags' in changed && !isKnown('tags')) {
-    thread.tags = mergeTags(mine.tags, theirs.tags, tags => wasEarlier('tags', tags))
+    thread.tags = joinTags(theirs.tags, mine.tags, tag => wasEarlier('tags', tag))
   }
 
   const removed = latestTimes(theirs.removed, mine.removed)
