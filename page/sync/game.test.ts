@@ -106,6 +106,10 @@ const play = async (seed: number) => {
       thread.title = `title ${step}`
       return save(window, thread)
     },
+    tag(window, thread) {
+      thread.tags = below(2) ? [...thread.tags, `tag ${step}`] : thread.tags.slice(1)
+      return save(window, thread)
+    },
     archive(window, thread) {
       thread.archived = !thread.archived
       return save(window, thread)

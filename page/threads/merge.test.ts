@@ -98,11 +98,11 @@ test('a field keeps the change of the side that made it, and the later one if bo
 })
 
 test.each([
-  ['both added some', 'a', 'a mine', 'a theirs', 'a theirs mine'],
-  ['the first ones', '', 'mine', 'theirs', 'theirs mine'],
+  ['both added some', 'a', 'a mine', 'a theirs', 'a mine theirs'],
+  ['the first ones', '', 'mine', 'theirs', 'mine theirs'],
   ['one was removed there', 'a b', 'a b mine', 'b', 'b mine'],
   ['one was removed here', 'a b', 'b', 'a b theirs', 'b theirs'],
-  ['one was renamed here', 'a b', 'mine b', 'a b theirs', 'b theirs mine'],
+  ['one was renamed here', 'a b', 'mine b', 'a b theirs', 'mine b theirs'],
   ['both removed some', 'a b c', 'a c', 'b c', 'c'],
 ])('tags that were changed on two devices: %s', (_, ...lists) => {
   const [earlier, here, there, joined] = lists.map(names => names.split(' ').filter(Boolean))

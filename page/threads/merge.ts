@@ -83,7 +83,7 @@ export const mergeThreads = (mine: Thread, theirs: Thread, changed?: Record<stri
     thread.directive = mergeText(theirs.directive ?? '', mine.directive ?? '')
   }
   if (changed && 'tags' in changed && !isKnown('tags')) {
-    thread.tags = joinTags(theirs.tags, mine.tags, tag => wasEarlier('tags', tag))
+    thread.tags = joinTags(mine.tags, theirs.tags, tag => wasEarlier('tags', tag))
   }
 
   const removed = latestTimes(theirs.removed, mine.removed)
