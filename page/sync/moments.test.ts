@@ -284,6 +284,25 @@ test('an erasure of the account removes all threads, even one that another windo
   await phone.close()
 })
 
+test('an edit that follows an erasure of the account survives, although another window removes its older copy', async () => {
+  const browser = newBrowser('desk')
+  const [one, late] = [await openWindow(browser, 'after'), await openWindow(browser, 'after')]
+  const phone = await openWindow(newBrowser('phone'), 'after')
+  const thread = await newSyncedThread(one, late, phone)
+  for (const window of [one, late]) window.goOnline(false)
+  await phone.sync.wipeCloud()
+  late.inbox.isPaused = true
+  thread.messages[0].content = 'edited'
+  await one.saveThread(thread)
+  late.goOnline(true)
+  await delay(200)
+  late.inbox.isPaused = false
+  one.goOnline(true)
+  await untilSynced([one, late, phone])
+  for (const { state } of [one, late, phone]) expect(state.threads.map(textsOf)).toEqual([['edited']])
+  for (const window of [one, late, phone]) await window.close()
+})
+
 test('a window that learns late of a new `syncId` does not duplicate the thread', async () => {
   const browser = newBrowser('desk')
   const [desk, late] = [await openWindow(browser, 'name'), await openWindow(browser, 'name')]

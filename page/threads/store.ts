@@ -216,7 +216,9 @@ const awaitingRemoval = new WeakSet<Thread>()
 export const removeDeletedThread = (thread: Thread) => {
   if (isBeingAnswered(thread)) return void awaitingRemoval.add(thread)
   remoteChanges.tell(thread, true)
-  void removeThreadFromDevice(thread)
+  // If the record has a later change, that may have followed the deletion. The thread then reappears, and the sync decides anew.
+  const { updatedTs } = thread
+  void removeThreadsFromDevice([thread], stored => stored.updatedTs > updatedTs)
   redraw()
 }
 
@@ -314,8 +316,11 @@ const hasUnseenContent = (stored: Thread, { messages, attachments, removed = {} 
   return stored.messages.some(({ mid }) => !known.has(mid)) || stored.attachments.some(({ fid }) => !known.has(fid))
 }
 
-/** Removes threads from this device. One to which another window has just added something stays, and reappears here. */
-export const removeThreadsFromDevice = async (threads: Thread[]) => {
+/**
+ * Removes threads from this device. One to which another window has just added something stays, and reappears here. So does one
+ * for whose record `mustStay` returns true.
+ */
+export const removeThreadsFromDevice = async (threads: Thread[], mustStay = (_: Thread) => false) => {
   const removed = new Set(threads)
   const remaining = threads.flatMap(thread => {
     const home = recordHomes.get(thread)
@@ -332,7 +337,8 @@ export const removeThreadsFromDevice = async (threads: Thread[]) => {
     await Promise.all(batch.map(({ thread }) => waitingWrites.get(thread)))
     await writeRecords(keys, (before, at) => {
       const found = parseStoredThread(keys[at], ...before)
-      return found && hasUnseenContent(found.record, batch[at].thread) ? [] : [null, null]
+      const stays = found && (hasUnseenContent(found.record, batch[at].thread) || mustStay(found.record))
+      return stays ? [] : [null, null]
     })
     for (const key of keys) keysBeingRemoved.delete(key)
     await loadChangedRecords({ keys })
