@@ -20,20 +20,35 @@ export interface Row {
   pieces: Piece[]
 }
 
+/** The most height of a raised mark, such as an exponent, as a share of its text's. Browsers print them at 0.83. */
+const RAISED_HEIGHT = 0.85
+
+/** Whether the marks of a row are raised beside a text of the row below. Small print in another column isn't. */
+const areRaised = (marks: Row, { pieces, y }: Row) =>
+  pieces.some(
+    text =>
+      marks.height < RAISED_HEIGHT * text.height &&
+      marks.y - y <= 0.5 * text.height &&
+      marks.pieces.some(({ x, width }) => Math.max(x - text.x - text.width, text.x - x - width) < 0.3 * text.height),
+  )
+
 export const rowsOf = (pieces: Piece[]): Row[] => {
   const rows: Row[] = []
   for (const piece of [...pieces].sort((a, b) => b.y - a.y)) {
     const { y, height } = piece
     const row = rows.at(-1)
-    // Raised marks come first, and may stand higher than any other text that belongs to the row.
-    const reach = row && row.height < 0.8 * height ? 0.5 : 0.45
-    if (row && row.y - y <= Math.max(2, reach * Math.max(row.height, height))) {
+    if (row && row.y - y <= Math.max(2, 0.45 * Math.max(row.height, height))) {
       row.pieces.push(piece)
       if (height > row.height) Object.assign(row, { y, height })
     } else rows.push({ y, height, pieces: [piece] })
   }
-  for (const row of rows) row.pieces.sort((a, b) => a.x - b.x)
-  return rows
+  return rows.filter((row, at) => {
+    const below = rows[at + 1]
+    const joins = below && areRaised(row, below)
+    if (joins) below.pieces.push(...row.pieces)
+    else row.pieces.sort((a, b) => a.x - b.x)
+    return !joins
+  })
 }
 
 /**
@@ -50,7 +65,7 @@ export const cellsOf = ({ pieces, y, height }: Row): Piece[] => {
     const apart = gap > 2.5 || (gap > 0.9 && gap > 1.5 * blank) || (gap > 0.6 && pieces[at - 1]?.ends)
     if (!cell || apart) cells.push({ ...piece })
     else {
-      const isRaised = gap <= 0.13 && piece.height < 0.8 * height && piece.y > y + 0.15 * height
+      const isRaised = gap <= 0.13 && piece.height < RAISED_HEIGHT * height && piece.y > y + 0.15 * height
       cell.text += gap > 0.13 && !/\s$/.test(cell.text) && !/^\s/.test(piece.text) ? ' ' : ''
       cell.text += isRaised ? superscript(piece.text) : piece.text
       cell.width = Math.max(cell.width, piece.x + piece.width - cell.x)

@@ -119,7 +119,7 @@ test.each<[string, string, string | Uint8Array<ArrayBuffer>, string]>([
     '10⁻³7',
   ],
   [
-    'lines of two columns that are not quite side by side',
+    'lines of neighbouring columns that are not quite side by side, also beside a heading',
     'a.pdf',
     `%PDF-1.4
 1 0 obj<</Pages 2 0 R>>endobj
@@ -127,10 +127,12 @@ test.each<[string, string, string | Uint8Array<ArrayBuffer>, string]>([
 3 0 obj<</Type/Page/MediaBox[0 0 400 200]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>endobj
 4 0 obj<<>>stream
 BT /F 10 Tf 20 150 Td (Ligar antes.) Tj 180 -4.8 Td (Anotar a hora.) Tj ET
+BT /F 8 Tf 20 100 Td (Chegar cedo.) Tj 0 -10 Td (Levar a chave.) Tj 0 -10 Td (Trancar.) Tj
+/F 12 Tf 180 14.2 Td (Avisos) Tj ET
 endstream endobj
 5 0 obj<</Subtype/Type1/BaseFont/Helvetica>>endobj
 trailer<</Root 1 0 R>>`,
-    'Ligar antes.\nAnotar a hora.',
+    'Ligar antes.\nAnotar a hora.\nChegar cedo.\n### Levar a chave.   Avisos\nTrancar.',
   ],
   [
     'ticked boxes of a form',
