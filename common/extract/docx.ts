@@ -64,6 +64,8 @@ const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string
   let size = 0
   let inText = false
   let isRaised = false
+  /** Whether the text is an exponent in an equation. */
+  let isExponent = false
   let isTicked = false
   let wasLine = false
   let note = ''
@@ -95,6 +97,7 @@ const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string
       if (name === 'p') paragraphs.push({ text: '' })
       else if (name === 'r') isRaised = false
       else if (name === 'vertAlign') isRaised = value === 'superscript'
+      else if (name === 'sup') isExponent = true
       else if (name === 't') inText = true
       else if (name === 'tab' && !attributes['w:pos']) add('\t')
       else if (name === 'br' || name === 'cr') add('\n')
@@ -115,10 +118,11 @@ const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string
       }
     },
     text(text) {
-      if (inText) add(isRaised ? superscript(text) : text)
+      if (inText) add(isRaised || isExponent ? superscript(text) : text)
     },
     close(name) {
       if (name === 't') inText = false
+      else if (name === 'sup') isExponent = false
       else if (name === 'checkBox') add(isTicked ? '☒' : '☐')
       else if (name === 'p') {
         const { text, list, isHeading } = paragraphs.pop()!
