@@ -54,11 +54,16 @@ test.each([
 })
 
 test('a new picture is ordered once, also if the page is reloaded meanwhile, and can be undone and brought back', async () => {
-  const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const service = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_PADRAO: JSON.stringify({ kind: 'image', baseUrl: 'http://127.0.0.1:1', apiKey: 'chave', models: ['a'] }),
+  })
   const page = await (await newDevice()).newPage()
   await signInNewAccount(page, service.url, ana, service.invite)
   await newThread(page, 'Capa do livro')
   const prompt = await choosePictures(page)
+  // After a reload, the default API is selected again.
+  await page.locator('.ai-popover').getByText('velmora-demo').click()
   await prompt.fill('Um livro aberto')
   await prompt.press('Enter')
   const old = (await picture(page))!

@@ -15,6 +15,8 @@ declare module '../kernel/state' {
     /** Image APIs have a selection of their own. */
     currentImageProviderId: string | null
     currentImageModelId: string
+    /** Whether the person has selected an image API or its model since the page was opened. Until then, the default is selected. */
+    hasChosenImageAi: boolean
     /** The account's registry of APIs, from which the lists are made; null until it has loaded. */
     llmProviders: ModelProvider[] | null
     /** True once the account's registry has loaded. Before, the chat list holds only the local channel. */
@@ -28,6 +30,7 @@ accountState(() => ({
   currentModelId: '',
   currentImageProviderId: null,
   currentImageModelId: '',
+  hasChosenImageAi: false,
   llmProviders: null,
   providersRegistroCarregado: false,
   catalogoLocalAutomatico: false,
@@ -83,6 +86,7 @@ export const isImageMode = () => state.currentMode === 'imagem'
 const applySelection = (change: (choice: Selection) => void) => {
   state.aiModoTextoAplicado = true
   state.catalogoLocalAutomatico = false
+  state.hasChosenImageAi ||= isImageMode()
   change(isImageMode() ? IMAGE : CHAT)
   redraw()
 }

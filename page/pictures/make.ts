@@ -3,9 +3,10 @@ import type { Prompt } from '../chat/prompt'
 import { requestAIResponse } from '../chat/reply'
 import { type Turn, takeTurn } from '../chat/turn'
 import { t } from '../kernel/language'
+import { state } from '../kernel/state'
 import { coopToast } from '../kernel/toast'
 import { getCurrentImageModel, getCurrentImageProvider } from '../models/providers'
-import { changeTimeOf, isEqual } from '../threads/changes'
+import { changeTimeOf } from '../threads/changes'
 import { type ChatMessage, isPrompt, newAnswer, replaceFields, translatableContent } from '../threads/message'
 import { getImageRatioSize } from '../threads/modes'
 import { isVault, type Thread } from '../threads/thread'
@@ -50,6 +51,10 @@ export const requestImageGeneration = (prompt: Prompt) => {
   return takeTurn(thread, turn => make(turn, message), undefined, message)
 }
 
+/** Whether a picture that was begun is still the one to make: the person has chosen no other format or AI since. */
+const isStillWanted = ({ size, provider, model }: PictureRequest, wanted: PictureRequest) =>
+  size === wanted.size && (!state.hasChosenImageAi || (provider === wanted.provider && model === wanted.model))
+
 /**
  * Replaces a picture by a new one. If that took too long at an earlier try, or the page was closed, it isn't ordered again, unless
  * the person has chosen another format or AI since.
@@ -62,7 +67,7 @@ export const makeAgain = async (message: ChatMessage, thread: Thread) => {
   const begun = nextPicture ?? message.picture
   const work = (turn: Turn) => {
     const wanted = pictureRequestFor(thread, prompt)
-    const picture = begun?.task && isEqual(begun, { ...wanted, task: begun.task }) ? begun : wanted
+    const picture = begun?.task && isStillWanted(begun, wanted) ? begun : wanted
     const old = genImageUrl ? { ...message } : undefined
     // The new picture counts as a later version of the old one, so it starts with that one's time.
     replaceFields(message, { ...rest, content: '', changedTs: changeTimeOf(message), picture })
