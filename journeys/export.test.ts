@@ -169,7 +169,8 @@ test('printing the open thread prints all of it, not only what the screen shows'
 
 test('a printed export has all columns of a wide table, and prompts with the indentation of their code', async () => {
   const amounts = Array.from({ length: 12 }, (_, month) => `${month + 10}.345,67`)
-  api.answer = says(`|${' mês |'.repeat(12)}\n|${' --: |'.repeat(12)}\n| ${amounts.join(' | ')} |`)
+  const key = `|Chave|Nota|\n|-|-|\n|${'x1'.repeat(99)}|${'Guarde bem. '.repeat(20)}|`
+  api.answer = says(`|${' mês |'.repeat(12)}\n|${' --: |'.repeat(12)}\n| ${amounts.join(' | ')} |\n\n${key}`)
   // The name of a file can't have as many bytes.
   await newThread(page, '年度销售报告'.repeat(20))
   await send(page, 'Some isto:\n    def soma():\n\treturn 1')
@@ -188,6 +189,16 @@ test('a printed export has all columns of a wide table, and prompts with the ind
   expect(await file.locator('.bubble.user').innerText()).toBe('Some isto:\n    def soma():\n\treturn 1')
   const text = await printedText(file)
   for (const amount of amounts) expect(text).toContain(amount)
+
+  // Browsers make all pages smaller if a table is too wide, so a long key is broken. The paper may be small, too.
+  for (const printed of [page, file]) {
+    await printed.emulateMedia({ media: 'print' })
+    await printed.setViewportSize({ width: 480, height: 900 })
+    const table = printed.locator('.md-table', { hasText: 'Chave' }).first()
+    expect(await table.evaluate(({ scrollWidth }) => scrollWidth)).toBeLessThan(480)
+    await printed.emulateMedia({ media: null })
+    await printed.setViewportSize({ width: 1440, height: 900 })
+  }
 })
 
 test('another account imports the file and continues the conversation', async () => {
