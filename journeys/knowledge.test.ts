@@ -298,11 +298,14 @@ test('documents that are analysed while somebody shares others stay in their thr
   gates['às dez'].open()
   await conversation(page).getByText('Removido da base').waitFor()
 
-  /** Clicks the button once another document has been analysed, and checks which ones the project then has. */
+  /** Clicks the button, lets another document be analysed before the request arrives, and checks what the project then has. */
   const share = async (button: string, late: keyof typeof gates, ...shared: string[]) => {
-    await page.getByRole('button', { name: button, exact: true }).waitFor()
-    gates[late].open()
-    await conversation(page).getByText(`"${late}" entrou na base desta thread`).waitFor()
+    const finishLate = async (route: Route) => {
+      gates[late].open()
+      await conversation(page).getByText(`"${late}" entrou na base desta thread`).waitFor()
+      await route.continue()
+    }
+    await page.route(/knowledge\/(promote|export)$/, finishLate, { times: 1 })
     await page.getByRole('button', { name: button, exact: true }).click()
     await page.getByRole('button', { name: 'OK' }).click()
     const documents = page.locator('.kb-panel .kb-doc .cut')

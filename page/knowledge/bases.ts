@@ -56,6 +56,11 @@ export const loadBase = async (base: Base) => {
   return !result.failure
 }
 
+/** Loads a base again while documents are being analysed, since its list otherwise changes only after the last of them. */
+export const loadIfAnalysing = async (base: Base) => {
+  if (state.analyses.length) await loadBase(base)
+}
+
 /** Notes that a base has a new document, so that `nameInBase` finds it before the base is loaded again. */
 export const noteDocument = (base: Base, key: string) => moduleState.all[baseKey(base)]?.keys?.add(key)
 

@@ -8,7 +8,7 @@ import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { spinnerIf } from '../kernel/work'
-import { type Base, knownBase, loadBase } from './bases'
+import { type Base, knownBase, loadBase, loadIfAnalysing } from './bases'
 import { aboutDocument, documentRows } from './document-rows'
 import { knowledgeCreateBase } from './project-actions'
 import { projectOptions } from './projects'
@@ -22,8 +22,7 @@ const source = (base: Base) =>
 
 /** Opens the dialog that copies documents with their knowledge to a project. `only` is the key of the one to tick at first. */
 export const knowledgeShowExport = async (base: Base, only?: string) => {
-  // While documents are being analysed, what is known of the base may be outdated.
-  await loadBase(base)
+  await loadIfAnalysing(base)
   const chosen = { to: '' }
   let busy = false
   const docs = () => (knownBase(base).status?.meta?.docs ?? []).filter(({ key }) => key)
@@ -47,14 +46,12 @@ export const knowledgeShowExport = async (base: Base, only?: string) => {
     busy = true
     redraw()
     try {
-      // Other documents may have been analysed since the list was loaded, and nobody has ticked these.
-      await loadBase(base)
-      const docKeys = allKeys().every(key => keys.includes(key)) ? undefined : keys
+      // Even if all are ticked, the request names them: others may have been analysed since.
       const {
         nodes: n,
         edges: m,
         docs: d,
-      } = await callService(exportKnowledge, { ...source(base), toProjectId, docKeys })
+      } = await callService(exportKnowledge, { ...source(base), toProjectId, docKeys: keys })
       close()
       void loadBase({ scope: 'project', projectId: toProjectId })
       await showAlert(

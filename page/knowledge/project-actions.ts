@@ -4,7 +4,7 @@ import { askConfirmation, showAlert, vxPrompt } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/toast'
 import type { Thread } from '../threads/thread'
-import { knowledgeId, knownBase, loadBase, ownBase } from './bases'
+import { knowledgeId, knownBase, loadBase, loadIfAnalysing, ownBase } from './bases'
 import { hideRemovedCards } from './card'
 import { loadProjects, projectById } from './projects'
 
@@ -71,8 +71,7 @@ export const knowledgePromote = async (thread: Thread) => {
   if (!projectId) return
   const { name: projeto, isOwn } = projectById(projectId) ?? {}
   const base = ownBase(thread)
-  // While documents are being analysed, what is known of the base may be outdated.
-  await loadBase(base)
+  await loadIfAnalysing(base)
   const docs = knownBase(base).status?.meta?.docs ?? []
   const names = docs.map(({ name }) => name)
   const documentos = names.slice(0, MAX_NAMED).join(', ') + (names.length > MAX_NAMED ? '…' : '')
