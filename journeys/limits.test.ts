@@ -155,13 +155,17 @@ test('a form of the console saves only what was changed in it, and not what it s
   await window.getByRole('button', { name: 'OK' }).click()
   expect(await listed()).toBeUndefined()
   await window.getByRole('button', { name: 'Cancelar' }).click()
-  // Another window adds an API with the same id as a new one here: both keep their own key.
+  // A new API is refused, and another window adds one with the same id before the second try: both keep their own key.
   await open('Busca')
   await open('IA & APIs')
   await window.getByRole('button', { name: 'Editar: A paga' }).waitFor({ state: 'detached' })
   await window.getByRole('button', { name: 'Adicionar API' }).click()
   await window.getByLabel('Fornecedor').selectOption('Outro (endpoint próprio)')
   await window.getByLabel('ID (curto, sem espaços').fill(paid.id)
+  await window.getByLabel('Endpoint (URL completa)').fill('nova')
+  await window.getByRole('button', { name: 'Salvar LLM' }).click()
+  await window.getByText('O endpoint é um endereço completo').waitFor()
+  await window.getByRole('button', { name: 'OK' }).click()
   await window.getByLabel('Endpoint (URL completa)').fill(`${api.url}/v1/nova/chat/completions`)
   await administer('llm-save', paid)
   await window.getByRole('button', { name: 'Salvar LLM' }).click()

@@ -60,7 +60,10 @@ export const draftOf = (record?: ModelProvider) => ({
   /** The fields with which the form was opened. */
   before: fieldsOf(record ?? {}),
   fields: fieldsOf(record ?? {}),
-  /** The ids under which a new API was sent, by those that were typed. */
+  /**
+   * By each id that was typed for a new API, the one under which it may have been saved, though the response was lost. A second
+   * try keeps that one. After a refusal it doesn't: another window may have taken the id since.
+   */
   sentAs: {} as Record<string, string>,
   /** Replaced when the key or the address changes, so that a late result of the old test doesn't show. */
   test: newTaskRunner(),

@@ -55,11 +55,14 @@ export const saveApi = (form: ApiDraft, owner: ApiOwner) => {
       const stored = await owner.stored()
       const fields = fieldsToSave(form, stored)
       const typedId = fields.id.trim().toLowerCase()
-      // A new API must not replace another one, which has its own key, even if another window has just added that. A second try
-      // keeps its id, since the first may have been saved though its response was lost.
-      const id = form.editedId || (form.sentAs[typedId] ??= freeId(typedId, [...stored, ...owner.apis()]))
+      // A new API must not replace another one, which has its own key, even if another window has just added that.
+      const id = form.editedId || (form.sentAs[typedId] ?? freeId(typedId, [...stored, ...owner.apis()]))
       const models = listedModels({ fields })
-      await owner.ask(owner.routes.save, { ...fields, id, models, defaultModel: defaultModelOf({ fields }) })
+      const record = { ...fields, id, models, defaultModel: defaultModelOf({ fields }) }
+      await owner.ask(owner.routes.save, record).catch(error => {
+        if (error.isOffline) form.sentAs[typedId] = id
+        throw error
+      })
       await invalidateUserFeatures()
       await owner.refresh()
     })
