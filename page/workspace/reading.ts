@@ -20,8 +20,10 @@ const MARKER = new RegExp(`\\[READ:((?:${PAIR.source}|[^\\]\\n])+)\\]`)
 /** How many characters a question may have with all of its files. More would push it out of what the model gets. */
 const MAX_TOTAL_CHARS = CHAT_HIST_ORCAMENTO - 10_000
 
-/** How many files a model can read for one question, and how many characters of each. */
-const [MAX_READS, MAX_FILE_CHARS] = [4, 35_000]
+/** How many files a model can read for one question. */
+const MAX_READS = 4
+/** How many characters of each are read: at least the beginning, since a model that gets no file doesn't go on to answer. */
+const [MIN_FILE_CHARS, MAX_FILE_CHARS] = [1000, 35_000]
 
 /** A code block for any text: its fence is longer than those inside. */
 const fenced = (path: string, text: string) => {
@@ -52,9 +54,9 @@ export const processChatAICmd = async ({ thread, signal }: Turn, reply: ChatMess
   const path = reply.content?.match(MARKER)?.[1].trim()
   if (!path || !folderPath || !window.workspace) return false
   const recent = messagesSincePrompt(thread)
+  if (recent.filter(one => one.isWorkspaceContext).length >= MAX_READS) return false
   const sent = construirApiMessagesChat(thread, recent)
   const charsLeft = MAX_TOTAL_CHARS - sent.reduce((sum, { content }) => sum + content.length, 0)
-  if (recent.filter(one => one.isWorkspaceContext).length >= MAX_READS || charsLeft <= 0) return false
   const place = fullPath(folderPath, path)
   const refusal = !isLinkedHere(thread)
     ? NOT_CHOSEN
@@ -65,7 +67,7 @@ export const processChatAICmd = async ({ thread, signal }: Turn, reply: ChatMess
   if (signal.aborted) return false
   if (file.type === 'text') {
     const { content, version } = file
-    const text = beginning(content, Math.min(MAX_FILE_CHARS, charsLeft))
+    const text = beginning(content, Math.min(MAX_FILE_CHARS, Math.max(MIN_FILE_CHARS, charsLeft)))
     const isPart = file.isPart || text.length < content.length
     if (isPart) {
       const n = fmtNumber(text.length)

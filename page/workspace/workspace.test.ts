@@ -96,9 +96,12 @@ test('a folder that was not linked on this computer is not read', async () => {
 
 test('a model reads up to four files for one question, and still gets the question itself', async () => {
   const { thread, reply, readFile } = threadAskingFor('a.js', '```\n'.repeat(20_000))
-  const continues = []
-  for (let turn = 0; turn < 5; turn++) continues.push(await reply())
-  expect(continues).toEqual([true, true, true, true, false])
+  const repliesWithFile = async (ask = reply) => {
+    let count = 0
+    while (await ask()) count++
+    return count
+  }
+  expect(await repliesWithFile()).toBe(4)
   expect(readFile).toHaveBeenCalledTimes(4)
   // Both the person and the model learn that there is more.
   expect(thread.messages[2].content).toBe('A IA só leu o começo de **a.js**: 35.000 caracteres.')
@@ -107,7 +110,7 @@ test('a model reads up to four files for one question, and still gets the questi
   const withContract = threadAskingFor('a.js')
   const contract = { name: 'contrato.pdf', type: 'PDF', content: 'x'.repeat(60_000) }
   Object.assign(withContract.thread.messages[0], { attachedFiles: [contract], promptText: 'O que diz?' })
-  while (await withContract.reply());
+  expect(await repliesWithFile(withContract.reply)).toBe(4)
   expect(construirApiMessagesChat(withContract.thread)[0].content).toContain('O que diz?')
   // If all files together are too long for the model, it gets fewer of them.
   const sent = await askWithShorterHistory(
