@@ -51,7 +51,7 @@ test('a plan can be created, edited, run by branch or as a whole, and exported',
     says(
       isPlan(asked)
         ? JSON.stringify(plan)
-        : `**Feito** assim.\n\n|Dia|O quê|\n|-|-|\n|03/01/2027|${'Ler. '.repeat(60)}|\n|Chave|\`${'x1'.repeat(99)}\`|`,
+        : `**Feito** assim.\n\n|Dia|O quê|Chave|\n|-|-|-|\n|03/01/2027|${'Ler. '.repeat(60)}|${'x1'.repeat(99)}|`,
     )(asked)
   await newThread(page, 'Lançar: o app?')
   await page.keyboard.press('Control+Shift+M')
@@ -109,7 +109,11 @@ test('a plan can be created, edited, run by branch or as a whole, and exported',
     text.selectNodeContents(cell)
     return text.getClientRects().length
   }
-  expect(await reader.locator('td', { hasText: '03/01/2027' }).evaluate(countLines)).toBe(1)
+  for (const width of [1280, 390]) {
+    await reader.setViewportSize({ width, height: 800 })
+    expect(await reader.locator('td', { hasText: '03/01/2027' }).evaluate(countLines)).toBe(1)
+    expect(await reader.locator('td', { hasText: 'Ler.' }).evaluate(countLines)).toBeLessThan(30)
+  }
   // On paper, nothing can be scrolled, and if anything is wider than the page, browsers make all of it smaller.
   await reader.emulateMedia({ media: 'print' })
   await reader.setViewportSize({ width: 700, height: 800 })
