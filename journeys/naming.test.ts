@@ -184,10 +184,14 @@ test('an answer isn’t told by the summary what hidden messages or the answer b
   await newThread(page, 'Jantar')
   for (const question of ['Entrada?', 'Prato?', 'Vinho?', 'Sobremesa?']) await ask(question)
   await untilSummedUp()
-  await askAgain()
+  const before = api.requests.length
+  for (const _ of [1, 2]) await askAgain()
   expect(hasSummary()).toBe(false)
-  await untilSummedUp()
+  // The summary waits for the next prompt's answer. On the person's own server, another new answer would have to wait for it.
+  expect(api.requests).toHaveLength(before + 2)
   await ask('Café?')
+  await untilSummedUp()
+  await ask('Chá?')
   expect(hasSummary()).toBe(true)
   await page.locator('#promptsContent').getByRole('button', { name: 'Voltar' }).first().click()
   await conversation(page).getByTitle('Clique para restaurar esta mensagem').first().click()

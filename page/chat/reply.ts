@@ -201,7 +201,5 @@ export const requestNewResponse = async (message: ChatMessage, thread: Thread) =
     // `answerFollowUps` have not run for a failed or partial answer, so they run for the new one.
     return message
   }
-  const { reply } = await takeTurn(thread, answer, undefined, message)
-  // With the old answer, the summary may have lost its last part. The next answer might be replaced, too, so it doesn't wait.
-  if (reply && state.threads.includes(thread)) services.naming?.maybeAtualizarResumoThread(thread)
+  await takeTurn(thread, answer, undefined, message)
 }

@@ -18,8 +18,6 @@ declare module '../kernel/services' {
     naming?: {
       /** Brings a thread's summary up to date. Models get it with each prompt of the thread. */
       atualizarResumoThread(thread: Thread): Promise<void>
-      /** Does the same, but only if the summary lacks many messages. */
-      maybeAtualizarResumoThread(thread: Thread): void
       /** Gives a thread the title, description and tags that it lacks. */
       maybeUpdateThreadDescription(thread: Thread): Promise<void>
       /** Call it before a model gets a thread's summary: messages that it covers may have been hidden or replaced. */
@@ -27,12 +25,7 @@ declare module '../kernel/services' {
     }
   }
 }
-services.naming = {
-  atualizarResumoThread,
-  maybeAtualizarResumoThread,
-  maybeUpdateThreadDescription,
-  revertStaleSummary,
-}
+services.naming = { atualizarResumoThread, maybeUpdateThreadDescription, revertStaleSummary }
 
 promptGates.add({
   name: 'rename',
