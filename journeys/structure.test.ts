@@ -209,11 +209,13 @@ test('after a reload, asking again still asks for a template or a plan', async (
 
   // The page closes before the account's models have loaded, so that nothing was asked yet.
   await newThread(page, 'Festa')
-  await page.route('**/me/features', () => {})
+  let isClosing = false
+  await page.route('**/me/features', route => isClosing && route.continue())
   await page.reload()
   await send(page, '/estruturar a festa')
   await expect.poll(() => isStored(page, '/estruturar a festa')).toBe(true)
-  await page.unroute('**/me/features')
+  // `unroute` would let the held request through before the page closes.
+  isClosing = true
   await page.reload()
   api.answer = says('{"resumo": "Por partes", "ramos": ["Convites"]}')
   await retry.click()
