@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { state } from '../kernel/state'
 import { saveLocalLlmUrl } from '../models/local-server'
+import { isOnPrivateChannel } from './engine-choices'
 import { newProject } from './project'
 import { sessionStarts } from './project-events'
 
@@ -51,4 +52,26 @@ test('an engine uses the address of the person’s model server that was saved w
   state.LOCAL_LLM_URL = 'http://a'
   expect(await codeIniciarSessao(project)).toBe(true)
   expect([state.LOCAL_LLM_URL, starts.at(-1)]).toEqual(['http://c', 'http://c'])
+})
+
+test('a channel that was chosen after a starting project was closed is the one for the next folder', async () => {
+  vi.stubGlobal('addEventListener', () => {})
+  const { codeIniciarSessao } = await import('./session')
+  const project = newProject('/rua')
+  vi.stubGlobal('fetch', async () => Response.json({ models: [{ name: 'm' }] }))
+  const velmoraCode = {
+    async start() {
+      state.codeProjetos.clear()
+      state.codeUsandoLocal = false
+    },
+    status: async () => ({ local: true, localUrl: 'http://a' }),
+    subscribe: async () => {},
+    stop: vi.fn(async () => {}),
+  }
+  vi.stubGlobal('window', { velmoraCode })
+  Object.assign(state, { codeProjetos: new Map([['/rua', project]]), codeMotor: null, codeUsandoLocal: true })
+  state.LOCAL_LLM_URL = 'http://a'
+  expect(await codeIniciarSessao(project)).toBe(false)
+  expect(isOnPrivateChannel('/nova')).toBe(false)
+  expect(velmoraCode.stop).toHaveBeenCalled()
 })

@@ -76,6 +76,8 @@ const startEngine = async (project: CodeProjectState) => {
   const started = await status()
   // Before the first prompt: events that come before anybody listens are lost.
   await subscribe()
+  // The person may have chosen the other channel for the next folder since they closed this one.
+  if (isClosed(project)) return endEngine()
   state.codeMotor = { id, provedor, localUrl: started.localUrl }
   // The engine's actual channel: the person may have chosen the other one since this start, or since one before a reload.
   state.codeUsandoLocal = started.local
