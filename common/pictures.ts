@@ -1,8 +1,8 @@
 import * as v from 'valibot'
 import { exactText } from './field'
-import { route } from './route'
+import { type ErrorBody, route } from './route'
 
-/** An unfinished picture: some APIs answer at once with the id of a task, and go on working. */
+/** An unfinished picture: the API, or the service itself, goes on working on it. */
 const Task = v.object({
   task_id: v.pipe(v.string(), v.regex(/^[\w-]{1,200}$/)),
   /** The id of the API. */
@@ -25,8 +25,8 @@ export interface PictureRequest {
 const Side = v.pipe(v.number(), v.minValue(64), v.maxValue(3840))
 
 /**
- * Generates a picture. Its URL is on this service and works for 24 hours, for everybody who knows it. A slow API returns a task
- * instead: ask `pictureStatus` about it.
+ * Generates a picture. Its URL is on this service and works for 24 hours, for everybody who knows it. If it takes longer than a
+ * few seconds, a task comes instead: ask `pictureStatus` about it.
  */
 export const makePicture = route('/image', {
   prompt: v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(32_000, 'A descrição da imagem é longa demais.')),
@@ -42,6 +42,10 @@ export const makePicture = route('/image', {
   model: v.optional(exactText(200), ''),
 }).answers<{ imageUrl: string } | PictureTask>()
 
-export const pictureStatus = route('/image-status', Task).answers<
-  { status: 'RUNNING' | 'FAILED' } | { status: 'SUCCEEDED'; imageUrl: string }
->()
+export type PictureState =
+  | { status: 'RUNNING' }
+  /** With the reason, where it is known, and the HTTP status that goes with it. */
+  | { status: 'FAILED'; refused?: ErrorBody & { status: number } }
+  | { status: 'SUCCEEDED'; imageUrl: string }
+
+export const pictureStatus = route('/image-status', Task).answers<PictureState>()

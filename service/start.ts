@@ -42,6 +42,7 @@ import { openModels } from './models/models'
 import { addOwnApis } from './models/own-apis'
 import { addPrograms } from './models/programs'
 import { addSideJobs } from './models/side-jobs'
+import type { SlowPictures } from './models/slow-pictures'
 import { servePage } from './page'
 import { addPublishing } from './publishing'
 import { openSearch } from './search'
@@ -223,6 +224,7 @@ export const startService = async (settings: Settings, pageFolder: string) => {
   const models = await openModels(settings, store, access)
   const page = servePage(pageFolder, settings)
   const isDeviceOnly = settings.VELMORA_ACCOUNTS === 'device'
+  let slowPictures: SlowPictures | null = null
   if (!isDeviceOnly) {
     await addInvites(backend)
     addConsole(backend, models)
@@ -236,7 +238,7 @@ export const startService = async (settings: Settings, pageFolder: string) => {
     const search = await openSearch(backend, models.vendors)
     addChat(backend, models, instructions, await openKnowledge(backend, models), search)
     addSideJobs(backend, models, instructions)
-    await addImages(backend, models)
+    slowPictures = await addImages(backend, models, memory)
     addCompletions(backend, models)
     addPrograms(backend, models, search)
     addConcierge(backend, models)
@@ -274,6 +276,7 @@ export const startService = async (settings: Settings, pageFolder: string) => {
       await database?.close()
       server.closeAllConnections()
       await closed
+      await slowPictures?.close()
       await models.close()
       await access.close()
       people.close()

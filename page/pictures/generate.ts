@@ -3,6 +3,7 @@ import { makePicture, type PictureRequest, pictureStatus } from '../../common/pi
 import { askCloud } from '../chat/client'
 import type { RequestError } from '../chat/errors'
 import type { ModelRequest } from '../chat/request'
+import { errorInRecord } from '../chat/stream'
 import { translatedError } from '../kernel/language'
 
 const POLL_EVERY_MS = 5000
@@ -37,12 +38,13 @@ export const generateImage = async (
       return null
     })
     signal.throwIfAborted()
-    const { status, imageUrl } = (await response?.json()) ?? {}
+    const { status, imageUrl, refused } = (await response?.json()) ?? {}
     if (status === 'SUCCEEDED' && imageUrl) return imageUrl
     if (status === 'FAILED') {
       delete picture.task
       // After a day, APIs no longer know a task.
       if (isContinued) return generateImage(picture, request, options)
+      if (refused) throw errorInRecord(refused)
       throw translatedError('A geração da imagem falhou. Tente outro prompt.')
     }
   }

@@ -12,11 +12,11 @@ export interface PicturePrompt {
   size: [width: number, height: number]
 }
 
-/** A picture, or the id of the task that will make it. */
-export type PictureResult = { bytes: Buffer } | { task: string }
-
 /** Bytes of a response: more than any picture takes in base64. */
 const MAX_PICTURE_BYTES = 48 * 1024 * 1024
+
+/** Milliseconds after which a request ends even if its answer is still coming: nobody has to stay connected for it. */
+const REQUEST_TIMEOUT_MS = 15 * 60 * 1000
 
 /** Bytes of an error, which is searched for the picture sizes that it names. */
 const MAX_ERROR_BYTES = 256 * 1024
@@ -56,6 +56,7 @@ const call = async (
     body: body && JSON.stringify(body),
     key,
     headers,
+    timeoutMs: REQUEST_TIMEOUT_MS,
     signal,
   })
   const status = answer.statusCode!
@@ -97,7 +98,13 @@ const decodeBase64 = async (base64: string) => {
 /** Downloads a picture from the address that the API gave for it, which is public, and valid only for a while. */
 const download = async ({ outside }: UsableApi, signal: AbortSignal, address: unknown): Promise<Buffer> => {
   if (typeof address !== 'string' || !/^https?:/i.test(address) || !URL.canParse(address)) throw notAPicture()
-  const answer = await outside(address, { method: 'GET', headers: { Accept: 'image/*' }, anyHost: true, signal })
+  const answer = await outside(address, {
+    method: 'GET',
+    headers: { Accept: 'image/*' },
+    anyHost: true,
+    timeoutMs: REQUEST_TIMEOUT_MS,
+    signal,
+  })
   if (answer.statusCode !== 200) {
     answer.destroy()
     throw refusalByModel(answer.statusCode!, '')
@@ -119,11 +126,12 @@ const closestSize = ([width, height]: PicturePrompt['size'], refused: string, co
   return (named.length > 1 ? named : COMMON_SIZES).reduce((best, one) => (offBy(one) < offBy(best) ? one : best))
 }
 
-const askOpenAi = async (
+/** Has an API make a picture. */
+export const askForPicture = async (
   api: UsableApi,
   { size, ...ask }: PicturePrompt,
   signal: AbortSignal,
-): Promise<PictureResult> => {
+): Promise<Buffer> => {
   // APIs want sides that are multiples of 16.
   const exact = size.map(side => Math.round(side / 16) * 16).join('x')
   let answer = await call(api, signal, { body: { ...ask, size: exact } })
@@ -132,26 +140,26 @@ const askOpenAi = async (
     answer = await call(api, signal, { body: { ...ask, size: closestSize(size, exact, answer.text) } })
   }
   const { b64_json, url } = (await read(answer)).data?.[0] ?? {}
-  return { bytes: await (typeof b64_json === 'string' ? decodeBase64(b64_json) : download(api, signal, url)) }
+  return typeof b64_json === 'string' ? decodeBase64(b64_json) : download(api, signal, url)
 }
 
-const askWan = async (
+/** Whether an API answers at once with the id of a task, and goes on working. */
+export const worksWithTasks = ({ provider }: UsableApi) => provider.protocol === 'wan-dashscope'
+
+/** Has such an API begin a picture, and resolves to the id of its task. */
+export const orderPicture = async (
   api: UsableApi,
   { model, prompt, size }: PicturePrompt,
   signal: AbortSignal,
-): Promise<PictureResult> => {
+): Promise<string> => {
   const isOld = api.provider.baseUrl.endsWith('/image-synthesis')
   const input = isOld ? { prompt } : { messages: [{ role: 'user', content: [{ text: prompt }] }] }
   const parameters = { size: size.join('*'), n: 1, watermark: false }
   const headers = { 'X-DashScope-Async': 'enable' }
   const { output } = await read(await call(api, signal, { headers, body: { model, input, parameters } }))
   if (typeof output?.task_id !== 'string') throw notAPicture()
-  return { task: output.task_id }
+  return output.task_id
 }
-
-/** Has an API make a picture. */
-export const askForPicture = (api: UsableApi, ask: PicturePrompt, signal: AbortSignal) =>
-  (api.provider.protocol === 'wan-dashscope' ? askWan : askOpenAi)(api, ask, signal)
 
 /** The picture of a task if it is done, or else the state of the task. */
 export const checkPictureTask = async (

@@ -14,7 +14,7 @@ interface ApiRequest {
 /** What the outside APIs say to each request: a status with a record, or the bytes of a picture. */
 type Answer = [status: number, body: object] | Buffer
 
-let answer: (asked: ApiRequest) => Answer
+let answer: (asked: ApiRequest) => Answer | Promise<Answer>
 let requests: ApiRequest[] = []
 beforeEach(() => {
   requests = []
@@ -27,7 +27,7 @@ const server = createServer(async (request, response) => {
   const received = { path: request.url!, key: request.headers.authorization, body: text ? JSON.parse(text) : null }
   if (received.path === '/v1/models') return response.end('{}')
   requests.push(received)
-  const result = answer(received)
+  const result = await answer(received)
   if (result instanceof Buffer) return response.end(result)
   response.writeHead(result[0]).end(JSON.stringify(result[1]))
 })
@@ -139,6 +139,38 @@ test('a picture that failed doesn’t count towards the daily limit, and is refu
   expect(await ask()).toBe(424)
   answer = () => [200, { output: { task_id: 'abc-3', task_status: 'PENDING' } }]
   expect([await ask(), await ask()]).toEqual([200, 429])
+})
+
+test('a picture that takes long is finished without its request, unless that is stopped before', async () => {
+  const person = await newPerson()
+  const image = { enabled: true, dailyMessages: 0, dailyTokens: 0, dailyImages: 2 }
+  await service.backend.access.setPersonal(person.uid, { grants: { image } })
+  const order = { prompt: 'Um gato', provider: 'aberta' }
+  let finish = (_: Answer) => {}
+  answer = () => new Promise(done => (finish = done))
+  const { body: task } = await person.call('/image', order)
+  expect(task).toEqual({ task_id: expect.any(String), provider: 'aberta' })
+  const state = person.call('/image-status', task)
+  finish([200, { data: [{ b64_json: picture.toString('base64') }] }])
+  const { body } = await state
+  expect(await fetchPicture(body.imageUrl)).toMatchObject({ bytes: picture })
+  expect((await ana.call('/image-status', task)).body).toEqual(body)
+  expect(requests).toHaveLength(1)
+
+  // A failed one is refunded, and says why.
+  const { body: refused } = await person.call('/image', order)
+  expect((await person.call('/image', order)).status).toBe(429)
+  finish([400, { error: { message: 'Rejected by the safety system' } }])
+  const { body: end } = await person.call('/image-status', refused)
+  expect(end).toMatchObject({ status: 'FAILED', refused: { values: { texto: 'Rejected by the safety system' } } })
+
+  const stop = new AbortController()
+  const hungUp = new Promise(done => server.once('request', request => request.socket.once('close', done)))
+  const stopped = person.post('/image', order, { signal: stop.signal }).catch(() => 'stopped')
+  await expect.poll(() => requests).toHaveLength(3)
+  stop.abort()
+  expect(await stopped).toBe('stopped')
+  await hungUp
 })
 
 test.each<[string, RegExp, Answer, object]>([

@@ -1,22 +1,38 @@
 import { Readable } from 'node:stream'
+import { delay } from '../../common/delay'
 import { makePicture, pictureStatus } from '../../common/pictures'
 import type { UsageKey } from '../access/usage'
 import { Refusal } from '../api/refusal'
-import { addRoute, type Backend, type Caller } from '../api/route'
+import { addRoute, type Backend, type Caller, type RequestContext } from '../api/route'
+import { addressOf } from '../caller'
+import { type Memory, memoryShare } from '../memory'
 import { modelGone, requireModel } from './chat'
-import { askForPicture, checkPictureTask, imageTypeOf } from './image-apis'
+import {
+  askForPicture,
+  checkPictureTask,
+  imageTypeOf,
+  orderPicture,
+  type PicturePrompt,
+  worksWithTasks,
+} from './image-apis'
 import { paint } from './image-demonstration'
 import { openPictureStore, PICTURE_PATH } from './image-store'
 import type { Models } from './models'
+import type { UsableApi } from './registry'
+import { openSlowPictures } from './slow-pictures'
 import { whileConnected } from './while-connected'
 
 /** Milliseconds for which a task is remembered. If it fails in that time, its picture is refunded. */
 const TASK_KEPT_MS = 24 * 60 * 60 * 1000
 
+/** Milliseconds that a request waits for its picture. After that, it is answered with the id of a task. */
+const PATIENCE_MS = 3000
+
 /** Routes for pictures that models make. */
-export const addImages = async (backend: Backend, models: Models) => {
+export const addImages = async (backend: Backend, models: Models, memory: Memory) => {
   const { app, store, access } = backend
   const pictures = await openPictureStore(store)
+  const slowPictures = await openSlowPictures(store, access.usage)
   // In the database, since another copy of the service may be asked how a task ended.
   await store.makeTables({ picture_tasks: 'task text primary key, place text not null, begun_at integer not null' })
 
@@ -53,18 +69,38 @@ export const addImages = async (backend: Backend, models: Models) => {
     imageUrl: await pictures.keep(uid, imageTypeOf(bytes), bytes),
   })
 
+  /** Makes a picture, in memory that counts for the caller even after the request has ended. */
+  const make = (
+    api: UsableApi,
+    wanted: PicturePrompt,
+    caller: Caller,
+    context: RequestContext,
+    signal: AbortSignal,
+  ) => {
+    const tooMuch = new AbortController()
+    const share = memory.open(addressOf(context.env.incoming), () => tooMuch.abort())
+    share.assignTo(caller.uid)
+    const stop = AbortSignal.any([signal, slowPictures.closing, tooMuch.signal])
+    const work = async () => keep(caller, await askForPicture(api, wanted, stop))
+    return memoryShare.run(share, work).finally(share.end)
+  }
+
   addRoute(backend, makePicture, { limit: 256 * 1024 }, async ({ prompt, size, ...asked }, caller, context) => {
     const provider = asked.provider || (await firstImageApi(caller))
     const api = await find(caller, provider)
-    const model = requireModel(api.provider, asked.model)
+    const wanted = { prompt, size, model: requireModel(api.provider, asked.model) }
     const expense = await access.countRequest(caller.member!, api.provider, 'picture')
     return whileConnected(context, async signal => {
       try {
         if (api.demonstration) return await keep(caller, await paint(prompt, size))
-        const result = await askForPicture(api, { prompt, size, model }, signal)
-        if ('bytes' in result) return await keep(caller, result.bytes)
-        await remember(taskKey(caller, provider, result.task), expense.usageKey)
-        return { task_id: result.task, provider }
+        if (worksWithTasks(api)) {
+          const task_id = await orderPicture(api, wanted, signal)
+          await remember(taskKey(caller, provider, task_id), expense.usageKey)
+          return { task_id, provider }
+        }
+        const picture = make(api, wanted, caller, context, signal)
+        const made = await Promise.race([picture, delay(PATIENCE_MS)])
+        return made ?? { task_id: await slowPictures.add(picture, expense), provider }
       } catch (error) {
         if (!signal.aborted) expense.refund()
         throw error
@@ -72,10 +108,12 @@ export const addImages = async (backend: Backend, models: Models) => {
     })
   })
 
-  addRoute(backend, pictureStatus, {}, async ({ task_id, provider }, caller, context) => {
-    const api = await find(caller, provider)
-    if (api.demonstration) return { status: 'FAILED' }
-    return whileConnected(context, async signal => {
+  addRoute(backend, pictureStatus, {}, async ({ task_id, provider }, caller, context) =>
+    whileConnected(context, async signal => {
+      const state = await slowPictures.find(task_id, signal)
+      if (state) return state
+      const api = await find(caller, provider)
+      if (api.demonstration || !worksWithTasks(api)) return { status: 'FAILED' }
       const result = await checkPictureTask(api, task_id, signal)
       const task = taskKey(caller, provider, task_id)
       if ('bytes' in result) {
@@ -87,8 +125,8 @@ export const addImages = async (backend: Backend, models: Models) => {
         if (usageKey) access.usage.correct(usageKey, { images: -1 })
       }
       return result
-    })
-  })
+    }),
+  )
 
   // Open to anybody with the address, since an <img> element sends no token.
   app.get(`${PICTURE_PATH}:id`, async context => {
@@ -102,4 +140,6 @@ export const addImages = async (backend: Backend, models: Models) => {
       },
     })
   })
+
+  return slowPictures
 }

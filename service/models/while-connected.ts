@@ -2,7 +2,7 @@ import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
 import { asRefusal, type RequestContext } from '../api/route'
 import { STREAM_HEADERS, type StreamFormat } from './answer'
 
-/** Runs `work`, and aborts it when the client disconnects. Errors after that are dropped. */
+/** Runs `work`, and aborts it when the client disconnects before the response is complete. Errors after that are dropped. */
 export const whileConnected = async <Answer>(
   context: RequestContext,
   work: (signal: AbortSignal) => Promise<Answer>,
@@ -10,7 +10,9 @@ export const whileConnected = async <Answer>(
   const disconnected = new AbortController()
   const { outgoing } = context.env
   if (outgoing.destroyed) return RESPONSE_ALREADY_SENT
-  outgoing.once('close', () => disconnected.abort())
+  outgoing.once('close', () => {
+    if (!outgoing.writableFinished) disconnected.abort()
+  })
   try {
     return await work(disconnected.signal)
   } catch (error) {
