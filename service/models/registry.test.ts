@@ -280,6 +280,34 @@ test('an API of the environment is there as long as any copy of the service has 
   store.close()
 })
 
+test('an API that was entered in the console comes back, switched off, after one of the environment had its id', async () => {
+  const outside = openOutsideFetch(true)
+  const store = await openStore(join(folder, 'replaced'))
+  const keys = openKeyBox(folder, 'replaced-keys')
+  /** Starts the service with these variables, and returns its registry, which is closed again. */
+  const startWith = async (environment: Record<string, string>) => {
+    const ways = { people: outside, operator: outside }
+    const registry = await openRegistry({ store, keys, ways, every: 1e9, lease: 0 })
+    await registry.setUp(readSettings(environment).modelApis)
+    await registry.close()
+    return registry
+  }
+  const registry = await startWith({})
+  const [entered] = readSettings({ MODEL_API_NOSSA: JSON.stringify(entry('x', { label: 'Da equipe' })) }).modelApis
+  await registry.save('platform', entered)
+  const before = await registry.owned('platform')
+  // On another host, the environment's API doesn't get the key that was entered.
+  for (const { url } of [stranger, stranger, api]) {
+    const { fromSetup } = await startWith({ MODEL_API_NOSSA: JSON.stringify({ baseUrl: url, models: ['m1'] }) })
+    expect(await fromSetup()).toMatchObject([{ id: 'nossa', label: 'nossa', hasKey: false }])
+  }
+  const { owned, keyFor } = await startWith({})
+  expect(await owned('platform')).toEqual([{ ...before[0], active: false }])
+  expect(await keyFor('platform', 'nossa', api.url)).toBe(KEY)
+  outside.close()
+  store.close()
+})
+
 test('an API key appears in no response, log line or file', async () => {
   const answers: string[] = []
   const call = async (path: string, body: object) => answers.push(JSON.stringify(await ana.call(path, body)))

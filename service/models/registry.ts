@@ -6,7 +6,7 @@ import { payerOf } from '../api/members'
 import { Refusal } from '../api/refusal'
 import type { Caller } from '../api/route'
 import { report, warnOperator } from '../log'
-import type { Store } from '../store'
+import { addColumn, type Store } from '../store'
 import type { KeyBox } from './keys'
 import { listModels } from './list-models'
 import { isSameHost, type OutsideFetch } from './outside-fetch'
@@ -37,6 +37,9 @@ interface Row {
   checked_at: number
   /** When a running service last had the API in its environment, in ms since 1970; 0 if a person added it. */
   from_setup: number
+  /** While the environment has the API: the record and the key that a person had entered under its id before. */
+  entered_record: string | null
+  entered_key: string | null
 }
 
 /** The environment variable that defines an API. */
@@ -82,6 +85,7 @@ export const openRegistry = async ({
     // The owners of removed APIs: figures of past days must still hide the ids of people's own APIs from others.
     former_apis: 'id text primary key, owner text not null',
   })
+  for (const column of ['entered_record text', 'entered_key text']) await addColumn(store, 'model_apis', column)
   const rows = async (sql: string, args: (string | number)[]): Promise<Row[]> => {
     const found = await store.execute(`select * from model_apis ${sql}`, args)
     return found.rows.map(row => ({ ...row, record: JSON.parse(row.record) }))
@@ -219,10 +223,10 @@ export const openRegistry = async ({
     const oldRecord = old?.record
     const url = new URL(fields.baseUrl)
     const sameHost = !!oldRecord && isSameHost(new URL(oldRecord.baseUrl), url)
-    if (!apiKey && old?.sealed_key && !sameHost) {
+    if (!apiKey && old?.sealed_key && !sameHost && !fromSetup) {
       throw new Refusal(400, 'O endereço desta API mudou: digite a chave de novo.')
     }
-    const sealed = apiKey ? keys.seal(apiKey, url.host) : (old?.sealed_key ?? null)
+    const sealed = apiKey ? keys.seal(apiKey, url.host) : sameHost ? old.sealed_key : null
     // On the same host, what the API said of its models stays.
     const record: StoredApi = { ...(sameHost && oldRecord.kind === fields.kind && oldRecord), ...fields }
     // `checkList` logs only new errors. Without the old one, it reports a wrong setup again at each start.
@@ -230,9 +234,12 @@ export const openRegistry = async ({
     // If the owner names no models, those of the last list count, even while the list can't be read.
     if (record.listed && !fields.models.length) Object.assign(record, withModels(record, record.listed))
     if (old) {
+      // `iif` keeps what a person has entered, once: another copy of the service may have the variable, too.
       await store.execute(
-        `update model_apis set record = ?, sealed_key = ?, from_setup = ?, version = version + 1, checked_at = ?
-          where id = ?`,
+        `update model_apis set entered_record = iif(from_setup = 0 and ?3 > 0, record, entered_record),
+            entered_key = iif(from_setup = 0 and ?3 > 0, sealed_key, entered_key),
+            record = ?1, sealed_key = ?2, from_setup = ?3, version = version + 1, checked_at = ?4
+          where id = ?5`,
         [JSON.stringify(record), sealed, fromSetup ? Date.now() : 0, due(), old.id],
       )
       return old.id
@@ -322,19 +329,31 @@ export const openRegistry = async ({
     async fromSetup() {
       return (await rows('where from_setup > 0', [])).map(providerOf)
     },
-    /** Replaces the APIs of the environment with `entries`, except for those that other copies of the service still have. */
+    /**
+     * Replaces the APIs of the environment with `entries`, except for those that other copies of the service still have. Those
+     * that had taken the place of a person's entry give it back, switched off.
+     */
     async setUp(entries: ApiEntry[]) {
       const ids: string[] = []
       for (const entry of entries) ids.push(await save('platform', entry, true))
       const renew = () => {
         const now = Date.now()
         const ours = `id in (${ids.map(() => '?')})`
-        const outdated = `from model_apis where from_setup > 0 and from_setup <= ? and not ${ours}`
+        const isOutdated = `where from_setup > 0 and from_setup <= ? and not ${ours}`
         return store.batch(
           [
             [`update model_apis set from_setup = ? where ${ours}`, [now, ...ids]],
-            [`insert or replace into former_apis select id, owner ${outdated}`, [now - lease, ...ids]],
-            [`delete ${outdated}`, [now - lease, ...ids]],
+            [
+              `update model_apis set record = json_set(entered_record, '$.active', json('false')), sealed_key = entered_key,
+                  entered_record = null, entered_key = null, from_setup = 0, version = version + 1
+                ${isOutdated} and entered_record is not null`,
+              [now - lease, ...ids],
+            ],
+            [
+              `insert or replace into former_apis select id, owner from model_apis ${isOutdated}`,
+              [now - lease, ...ids],
+            ],
+            [`delete from model_apis ${isOutdated}`, [now - lease, ...ids]],
           ],
           'write',
         )
