@@ -52,6 +52,8 @@ export interface KnowledgeDocument {
   resumo?: string
   /** Whether there is a summary, even if a large base leaves it out. Absent from an older service. */
   isLearnt?: boolean
+  /** Whether a person has replaced the analysis by their own text. Absent from an older service. */
+  isRevised?: boolean
   /** Whether the caller may remove it and edit its analysis. */
   canChange: boolean
 }

@@ -258,7 +258,9 @@ test('a copied document is complete, and never replaces a newer version', async 
   const out = { fromScope: 'project', fromProjectId: first, toProjectId: second }
   expect((await ana.call('/knowledge/export', { ...out, docKeys: [] })).body).toEqual({ nodes: 0, edges: 0, docs: 0 })
   expect((await ana.call('/knowledge/export', { ...out, docKeys: [coffee.key] })).body.docs).toBe(1)
-  expect(await docs(second)).toMatchObject([{ key: coffee.key, md: 'Corrigido: o lanche sai às **dez**.' }])
+  expect(await docs(second)).toMatchObject([
+    { key: coffee.key, md: 'Corrigido: o lanche sai às **dez**.', isRevised: true },
+  ])
   expect(await query(second, 'nadar')).not.toContain(rules.name)
 
   await ana.call('/projects/delete', { projectId: first })

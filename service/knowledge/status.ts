@@ -84,13 +84,14 @@ export const statusOf = async (
     `with docs as (select * from knowledge_docs where ready and base = ?),
       light as (select sum(octet_length(md) + octet_length(resumo)) <= ${MAX_ANALYSES_BYTES} as yes from docs)
       select key, name, size, added_by as addedBy, date, iif(yes, md, '') as md, iif(yes, resumo, '') as resumo,
-      resumo <> '' as learnt from docs, light order by date, id`,
+      resumo <> '' as learnt, exists (select 1 from passages where doc = docs.id and revised) as revised
+      from docs, light order by date, id`,
     [base.id],
   )
   return {
     health,
     meta: {
-      docs: rows.map(({ key, name, size, addedBy, date, md, resumo, learnt }) => ({
+      docs: rows.map(({ key, name, size, addedBy, date, md, resumo, learnt, revised }) => ({
         key,
         name,
         size,
@@ -98,6 +99,7 @@ export const statusOf = async (
         ...(md && { md }),
         ...(resumo && { resumo }),
         isLearnt: !!learnt,
+        isRevised: !!revised,
         canChange: mayChange({ addedBy }),
       })),
       nodes: health?.nodes ?? 0,

@@ -27,6 +27,7 @@ const INDEXES = {
   knowledge_docs_unready: 'knowledge_docs (date) where not ready',
   knowledge_sizes_account: 'knowledge_sizes (account)',
   passages_doc: 'passages (doc)',
+  passages_revised: 'passages (doc) where revised',
 }
 /** Tables and indexes that `makeTables` can't make. */
 const OTHERS = [
