@@ -1,6 +1,6 @@
 import { edition } from '../account/settings'
 import { iconHtml } from '../kernel/icon'
-import { i18nLocale, t } from '../kernel/language'
+import { fmtDateTime, t } from '../kernel/language'
 import { escapeHtml } from '../kernel/text'
 import { messageCountText } from '../threads/cards'
 import { threadCode } from '../threads/code'
@@ -81,7 +81,7 @@ ${headCard(thread)}
   }</section>
 ${fileList(thread)}
 <footer>
-<p class="vx-foot">${t('Exportado do Velmora em')} ${new Date().toLocaleString(i18nLocale())}</p>
+<p class="vx-foot">${t('Exportado do Velmora em')} ${fmtDateTime(Date.now())}</p>
 <p class="vx-made">${t('Made with Velmora')} · <a href="${escapeHtml(edition.web)}" target="_blank" rel="noopener">${t('Crie sua conta gratuita')}</a></p>
 </footer>
 </main>

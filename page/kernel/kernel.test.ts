@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { iconeLucide } from './icon-names'
-import { i18nDetect, setLanguage, t } from './language'
+import { countryChoices, fmtDateTime, I18N_LANGS, i18nDetect, setLanguage, t } from './language'
 import { state } from './state'
 import { mapTexts } from './template-texts'
 import { escapeHtml } from './text'
@@ -37,6 +37,20 @@ test('texts are translated into the chosen language, with their values filled in
   expect(t('constructor')).toBe('constructor')
   await setLanguage('pt', 'BR')
   expect(state.i18nLang).toBe('pt')
+})
+
+test('a time in the afternoon never reads like one in the morning, whatever the language and country', async () => {
+  globalThis.document ??= { documentElement: {} } as Document
+  const unclear: string[] = []
+  for (const { code } of I18N_LANGS) {
+    for (const { code: country } of countryChoices()) {
+      await setLanguage(code, country)
+      const [morning, afternoon] = [1, 13].map(hour => fmtDateTime(new Date(2027, 0, 3, hour, 20)))
+      if (morning === afternoon) unclear.push(`${code}-${country}: ${afternoon}`)
+    }
+  }
+  await setLanguage('pt', 'BR')
+  expect(unclear).toEqual([])
 })
 
 test.each([

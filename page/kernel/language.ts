@@ -154,12 +154,6 @@ export const countryChoices = () => {
   return I18N_COUNTRIES.map(code => ({ code, name: i18nCountryName(code) })).sort((a, b) => compare(a.name, b.name))
 }
 
-/** Date and time in the person's language and country; '' for an invalid date. */
-export const fmtDateTime = (time: number | Date) => {
-  const date = new Date(time)
-  return Number.isNaN(date.getTime()) ? '' : date.toLocaleString(i18nLocale())
-}
-
 /** Caches a formatter until the language changes, since creating one takes longer than a hundred uses. */
 export const cachedPerLocale = <Writer>(create: (locale: string) => Writer) => {
   let cached: { locale: string; writer: Writer } | undefined
@@ -168,6 +162,28 @@ export const cachedPerLocale = <Writer>(create: (locale: string) => Writer) => {
     if (cached?.locale !== locale) cached = { locale, writer: create(locale) }
     return cached.writer
   }
+}
+
+const ALL_FIELDS = {
+  year: 'numeric',
+  month: 'numeric',
+  day: 'numeric',
+  hour: 'numeric',
+  minute: 'numeric',
+  second: 'numeric',
+} as const
+
+const dateTimes = cachedPerLocale(locale => {
+  const writer = new Intl.DateTimeFormat(locale, ALL_FIELDS)
+  // In Argentina's Spanish, browsers write both 1:20 and 13:20 as "01:20:00". The clock then has to show 24 hours.
+  const [morning, afternoon] = [1, 13].map(hour => writer.format(new Date(2000, 0, 1, hour)))
+  return morning === afternoon ? new Intl.DateTimeFormat(locale, { ...ALL_FIELDS, hourCycle: 'h23' }) : writer
+})
+
+/** Date and time in the person's language and country; '' for an invalid date. */
+export const fmtDateTime = (time: number | Date) => {
+  const date = new Date(time)
+  return Number.isNaN(date.getTime()) ? '' : dateTimes().format(date)
 }
 
 const numbers = cachedPerLocale(locale =>
