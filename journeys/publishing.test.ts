@@ -10,17 +10,18 @@ import {
   startVelmora,
   temporaryFolder,
 } from './kit'
-import { says, startScriptedApi } from './scripted-api'
+import { later, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 const test = newTestSequence()
 
+let api: ScriptedApi
 let service: RunningService
 let page: Page
 let reader: Page
 let link = ''
 
 beforeAll(async () => {
-  const api = await startScriptedApi()
+  api = await startScriptedApi()
   api.answer = asked => says(`Sobre **${asked.question}**:\n\n| a | b |\n|-|-|\n| 1 | 2 |`)(asked)
   service = await startVelmora({
     VELMORA_DATA: temporaryFolder(),
@@ -65,9 +66,27 @@ test('a published thread can be read without an account, as of its last refresh,
   expect(await reader.locator('td').allInnerTexts()).toEqual(['1', '2'])
   expect(await reader.title()).toBe('Lisboa · Velmora')
 
-  await ask('o museu')
+  const { answer } = api
+  const answerLater = later(answer)
+  api.answer = asked => {
+    asked.say('Sobre ')
+    void answerLater(asked)
+  }
+  await send(page, 'o museu')
+  await conversation(page).getByText('Sobre', { exact: true }).waitFor()
   expect(await publicText()).not.toContain('o museu')
+  // Half an answer is neither saved nor published.
+  await page.getByRole('button', { name: 'Mais ações' }).click()
+  await page.getByRole('button', { name: 'Salvar HTML', exact: true }).click()
+  await page.getByText('Aguarde a resposta da IA terminar').waitFor()
   await page.getByTitle('Thread com link público ativo').click()
+  await page.getByRole('button', { name: 'Atualizar conteúdo' }).click()
+  await page.getByRole('alert').getByText('Aguarde a resposta da IA terminar').waitFor()
+  expect(await publicText()).not.toContain('o museu')
+  api.answer = answer
+  answerLater.now()
+  await conversation(page).getByText('o museu:').waitFor()
+  await waitForReply(page)
   await page.getByRole('button', { name: 'Atualizar conteúdo' }).click()
   await page.getByText('Link público atualizado.').waitFor()
   expect(await publicText()).toContain('o museu')

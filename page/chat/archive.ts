@@ -9,6 +9,7 @@ import { archiveThread } from '../threads/actions'
 import { loadThread } from '../threads/load'
 import { saveThread } from '../threads/store'
 import { activeThread, addLog, dateText, isVault, type Thread } from '../threads/thread'
+import { tellBusy } from './turn'
 
 const archive = ({ id }: Thread) => {
   const isOpen = state.activeThreadId === id
@@ -54,9 +55,13 @@ export const archiveCurrentThread = () => {
   if (state.activeThreadId != null) void confirmArchiveThread(state.activeThreadId)
 }
 
-/** Downloads a thread as an HTML page, and resolves to whether that worked. */
+/** Downloads a thread as an HTML page, and resolves to whether that worked. An answer that is being written has to end first. */
 export const downloadThreadHtml = async (id: number): Promise<boolean> => {
   const thread = await loadThread(id)
+  if (thread && state.answering === thread) {
+    tellBusy()
+    return false
+  }
   if (!thread || !(await services.exporting?.vxExportarThread(thread))) return false
   thread.lastDownloaded = dateText()
   void saveThread(thread)
