@@ -1,3 +1,5 @@
+import { stripHtmlToText } from '../../common/extract/html'
+
 /** What could be read from a saved conversation. */
 export interface SavedConversation {
   text: string
@@ -44,9 +46,10 @@ export const readSaved = (file: string, isPage = false): SavedConversation => {
   // Notes may begin with a tag or with <https://…>. If they were read as a page, all such text would be lost.
   if (!isPage && !/^\s*(<!--.*?-->\s*)?<(\?xml|!doctype|html)\b/is.test(file)) return { text: file, tags: [] }
   const page = new DOMParser().parseFromString(file, 'text/html')
-  for (const element of page.querySelectorAll('script, style')) element.remove()
+  // `textContent` would join the paragraphs, and the numbers in a table's cells.
+  const readableText = (element: Element) => stripHtmlToText(element.outerHTML)
   const texts = [...page.querySelectorAll(':is(.bubble, .ai, .user):not(:is(.bubble, .ai, .user) *)')]
-    .map(one => one.textContent.trim())
+    .map(readableText)
     .filter(Boolean)
-  return { text: texts.join('\n\n') || (page.body.textContent ?? '').trim(), tags: [] }
+  return { text: texts.join('\n\n') || readableText(page.body), tags: [] }
 }
