@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { conversation, newThread, send, waitForReply } from './conversation'
+import { conversation, newThread, openThread, send, waitForReply } from './conversation'
 import {
   ana,
   newDevice,
@@ -79,14 +79,20 @@ test('a published thread can be read without an account, as of its last refresh,
   await page.getByRole('button', { name: 'Mais ações' }).click()
   await page.getByRole('button', { name: 'Salvar HTML', exact: true }).click()
   await page.getByText('Aguarde a resposta da IA terminar').waitFor()
-  await page.getByTitle('Thread com link público ativo').click()
-  await page.getByRole('button', { name: 'Atualizar conteúdo' }).click()
-  await page.getByRole('alert').getByText('Aguarde a resposta da IA terminar').waitFor()
+  const otherWindow = await page.context().newPage()
+  await otherWindow.goto(service.url)
+  await openThread(otherWindow, 'Lisboa')
+  await conversation(otherWindow).getByText('Sobre', { exact: true }).waitFor()
+  await otherWindow.getByTitle('Thread com link público ativo').click()
+  await otherWindow.getByRole('button', { name: 'Atualizar conteúdo' }).click()
+  await otherWindow.getByRole('alert').getByText('Aguarde a resposta da IA terminar').waitFor()
+  await otherWindow.close()
   expect(await publicText()).not.toContain('o museu')
   api.answer = answer
   answerLater.now()
   await conversation(page).getByText('o museu:').waitFor()
   await waitForReply(page)
+  await page.getByTitle('Thread com link público ativo').click()
   await page.getByRole('button', { name: 'Atualizar conteúdo' }).click()
   await page.getByText('Link público atualizado.').waitFor()
   expect(await publicText()).toContain('o museu')

@@ -9,7 +9,7 @@ import { archiveThread } from '../threads/actions'
 import { loadThread } from '../threads/load'
 import { saveThread } from '../threads/store'
 import { activeThread, addLog, dateText, isVault, type Thread } from '../threads/thread'
-import { tellBusy } from './turn'
+import { isBeingAnswered, tellBusy } from './turn'
 
 const archive = ({ id }: Thread) => {
   const isOpen = state.activeThreadId === id
@@ -58,7 +58,7 @@ export const archiveCurrentThread = () => {
 /** Downloads a thread as an HTML page, and resolves to whether that worked. An answer that is being written has to end first. */
 export const downloadThreadHtml = async (id: number): Promise<boolean> => {
   const thread = await loadThread(id)
-  if (thread && state.answering === thread) {
+  if (thread && isBeingAnswered(thread)) {
     tellBusy()
     return false
   }

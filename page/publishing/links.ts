@@ -2,7 +2,7 @@ import { publishThread, unpublishThread } from '../../common/publishing'
 import { callService } from '../account/call-service'
 import { newRetryQueue } from '../account/retry-queue'
 import { edition } from '../account/settings'
-import { waitForReplyText } from '../chat/turn'
+import { isBeingAnswered, waitForReplyText } from '../chat/turn'
 import { translatedError } from '../kernel/language'
 import { state } from '../kernel/state'
 import { loadAllThreads } from '../threads/load'
@@ -39,9 +39,9 @@ export const withdraw = (thread: Thread) => {
 /** Publishes a thread as it is now, or updates its published copy. */
 export const publicThreadPublish = async (thread: Thread) => {
   const { id, bornId = id, title, desc, updatedAt, publicToken } = thread
-  const { answering, currentUser } = state
+  const { currentUser } = state
   // Readers would get half an answer, marked as interrupted, until the next update.
-  if (answering === thread) throw new Error(waitForReplyText())
+  if (isBeingAnswered(thread)) throw new Error(waitForReplyText())
   const assertPublishable = () => {
     if (mayNotPublish(thread))
       throw translatedError('Esta thread é privada (Modo Cofre), e nada dela vai para a nuvem.')
