@@ -219,13 +219,13 @@ test('another account imports the file and continues the conversation', async ()
   expect(api.requests.at(-1)?.question).toContain('Usuário: Monte um roteiro')
   // A part of a page is read as a page, too, if the file has the name of one.
   const part = Buffer.from(
-    '<meta charset="utf-8"><p>Fomos a Sintra.</p><table><tr><td>8,5</td><td>90</td></tr></table>',
+    '<meta charset="utf-8"><p>Fomos a:\n  Sintra</p><p><math><mn>2</mn></math> dias</p><table><tr><td>8,5</td><td>90</td></tr></table>',
   )
   await action(other, 'Importar conhecimento')
   await other.locator('input[type=file]').setInputFiles({ name: 'sintra.html', mimeType: 'text/html', buffer: part })
   await reads(other, 'Memória importada do arquivo "sintra.html"')
   await waitForReply(other)
-  expect(api.requests.at(-1)?.question).toMatch(/:\nFomos a Sintra\.\n\n\| 8,5 \| 90$/)
+  expect(api.requests.at(-1)?.question).toMatch(/:\nFomos a:\n {2}Sintra\n\n2 dias\n\n \| 8,5 \| 90$/)
   // If the conversation is too long for the model, its end is used.
   const long = `O começo. ${'E depois. '.repeat(15_000)}Por fim, o Porto.`
   await action(other, 'Importar conhecimento')

@@ -46,8 +46,11 @@ export const readSaved = (file: string, isPage = false): SavedConversation => {
   // Notes may begin with a tag or with <https://…>. If they were read as a page, all such text would be lost.
   if (!isPage && !/^\s*(<!--.*?-->\s*)?<(\?xml|!doctype|html)\b/is.test(file)) return { text: file, tags: [] }
   const page = new DOMParser().parseFromString(file, 'text/html')
-  // `textContent` would join the paragraphs, and the numbers in a table's cells.
-  const readableText = (element: Element) => stripHtmlToText(element.outerHTML)
+  // `stripHtmlToText` leaves out formulas.
+  for (const formula of page.querySelectorAll('math')) formula.replaceWith(formula.textContent)
+  // `textContent` would join the paragraphs, and the numbers in a table's cells. Only a `<pre>` keeps the line breaks and the
+  // indentation of what people have typed or pasted.
+  const readableText = (element: Element) => stripHtmlToText(`<pre>${element.outerHTML}</pre>`)
   const texts = [...page.querySelectorAll(':is(.bubble, .ai, .user):not(:is(.bubble, .ai, .user) *)')]
     .map(readableText)
     .filter(Boolean)
