@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { conversation, newThread, openThread, send, waitForReply } from './conversation'
+import { conversation, goToGrid, newThread, openThread, send, waitForReply } from './conversation'
 import {
   ana,
   newDevice,
@@ -81,6 +81,10 @@ test('a published thread can be read without an account, as of its last refresh,
   await page.getByText('Aguarde a resposta da IA terminar').waitFor()
   const otherWindow = await page.context().newPage()
   await otherWindow.goto(service.url)
+  await goToGrid(otherWindow)
+  await otherWindow.getByLabel('Lisboa', { exact: true }).hover()
+  await otherWindow.getByRole('button', { name: 'Nunca baixado: Lisboa' }).click()
+  await otherWindow.getByText('Aguarde a resposta da IA terminar').waitFor()
   await openThread(otherWindow, 'Lisboa')
   await conversation(otherWindow).getByText('Sobre', { exact: true }).waitFor()
   await otherWindow.getByTitle('Thread com link público ativo').click()

@@ -5,11 +5,12 @@ import { html } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
+import { coopToast } from '../kernel/toast'
 import { archiveThread } from '../threads/actions'
 import { loadThread } from '../threads/load'
 import { saveThread } from '../threads/store'
 import { activeThread, addLog, dateText, isVault, type Thread } from '../threads/thread'
-import { isBeingAnswered, tellBusy } from './turn'
+import { isBeingAnswered, waitForReplyText } from './turn'
 
 const archive = ({ id }: Thread) => {
   const isOpen = state.activeThreadId === id
@@ -58,8 +59,8 @@ export const archiveCurrentThread = () => {
 /** Downloads a thread as an HTML page, and resolves to whether that worked. An answer that is being written has to end first. */
 export const downloadThreadHtml = async (id: number): Promise<boolean> => {
   const thread = await loadThread(id)
-  if (thread && isBeingAnswered(thread)) {
-    tellBusy()
+  if (thread && (await isBeingAnswered(thread))) {
+    coopToast(waitForReplyText())
     return false
   }
   if (!thread || !(await services.exporting?.vxExportarThread(thread))) return false

@@ -23,7 +23,7 @@ import {
   newMessage,
   replaceFields,
 } from '../threads/message'
-import { isWrittenElsewhere } from '../threads/message-locks'
+import { writtenElsewhere } from '../threads/message-locks'
 import { continueThread } from '../threads/open'
 import { putMessage } from '../threads/put-message'
 import { onRemoteChange, saveThread, storeMessages, storeThread } from '../threads/store'
@@ -112,8 +112,10 @@ export const isAnsweringOpenThread = () => !!running && state.answering === acti
 export const isWaitingForChannel = (thread?: Thread) => !!thread && !running && state.answering === thread
 
 /** Whether an answer in the thread is still being written, by this window or another one of this browser. */
-export const isBeingAnswered = (thread: Thread) =>
-  state.answering === thread || thread.messages.some(isWrittenElsewhere)
+export const isBeingAnswered = async (thread: Thread) => {
+  const elsewhere = await writtenElsewhere()
+  return state.answering === thread || thread.messages.some(({ mid }) => elsewhere.has(mid))
+}
 
 export const waitForReplyText = () => t('Aguarde a resposta da IA terminar para continuar.')
 

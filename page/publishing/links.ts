@@ -38,10 +38,10 @@ export const withdraw = (thread: Thread) => {
 
 /** Publishes a thread as it is now, or updates its published copy. */
 export const publicThreadPublish = async (thread: Thread) => {
+  // Readers would get half an answer, marked as interrupted, until the next update.
+  if (await isBeingAnswered(thread)) throw new Error(waitForReplyText())
   const { id, bornId = id, title, desc, updatedAt, publicToken } = thread
   const { currentUser } = state
-  // Readers would get half an answer, marked as interrupted, until the next update.
-  if (isBeingAnswered(thread)) throw new Error(waitForReplyText())
   const assertPublishable = () => {
     if (mayNotPublish(thread))
       throw translatedError('Esta thread é privada (Modo Cofre), e nada dela vai para a nuvem.')
