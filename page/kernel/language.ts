@@ -164,26 +164,18 @@ export const cachedPerLocale = <Writer>(create: (locale: string) => Writer) => {
   }
 }
 
-const ALL_FIELDS = {
-  year: 'numeric',
-  month: 'numeric',
-  day: 'numeric',
-  hour: 'numeric',
-  minute: 'numeric',
-  second: 'numeric',
-} as const
-
-const dateTimes = cachedPerLocale(locale => {
-  const writer = new Intl.DateTimeFormat(locale, ALL_FIELDS)
-  // In Argentina's Spanish, browsers write both 1:20 and 13:20 as "01:20:00". The clock then has to show 24 hours.
-  const [morning, afternoon] = [1, 13].map(hour => writer.format(new Date(2000, 0, 1, hour)))
-  return morning === afternoon ? new Intl.DateTimeFormat(locale, { ...ALL_FIELDS, hourCycle: 'h23' }) : writer
+/** The current locale, but with a clock of 24 hours where a time in the afternoon would look like one in the morning. */
+const clockLocale = cachedPerLocale(locale => {
+  // In Argentina's Spanish, browsers write both 1:20 and 13:20 as "01:20:00".
+  const [morning, afternoon] = [1, 13].map(hour => new Date(2000, 0, 1, hour).toLocaleString(locale))
+  return morning === afternoon ? `${locale}-u-hc-h23` : locale
 })
 
 /** Date and time in the person's language and country; '' for an invalid date. */
 export const fmtDateTime = (time: number | Date) => {
   const date = new Date(time)
-  return Number.isNaN(date.getTime()) ? '' : dateTimes().format(date)
+  // A cached formatter would keep the time zone that the device had when the page was loaded.
+  return Number.isNaN(date.getTime()) ? '' : date.toLocaleString(clockLocale())
 }
 
 const numbers = cachedPerLocale(locale =>
