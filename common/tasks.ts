@@ -30,6 +30,9 @@ const Credential = v.optional(
 
 /** Whose account at the tool is used: the person's own, or their organisation's. */
 export type TaskSource = 'user' | 'org'
+const source = v.picklist(['user', 'org'] satisfies TaskSource[])
+/** The connection that a task under review names. Without it, the one that the person uses now. */
+const namedSource = v.optional(source)
 
 /** A person's connections to one tool. */
 export interface TaskConnection {
@@ -75,13 +78,14 @@ export interface TaskMeta {
 
 export const taskStatus = route('/task/status').answers<TaskStatus>()
 export const taskMeta = route('/task/meta', { provider }).answers<TaskMeta>()
-export const taskMembers = route('/task/board-members', { provider, boardId: Id }).answers<{
+export const taskMembers = route('/task/board-members', { provider, source: namedSource, boardId: Id }).answers<{
   members: TaskPerson[]
 }>()
 
 /** Creates a task. After status 504 the task may exist, so a retry could create another; after other errors it doesn't. */
 export const createTask = route('/task/create', {
   provider,
+  source: namedSource,
   listId: Id,
   title: v.pipe(
     v.string(),
@@ -93,7 +97,7 @@ export const createTask = route('/task/create', {
   memberIds: v.pipe(v.array(Id), v.maxLength(20)),
   due: v.optional(v.pipe(v.string(), v.isoDate())),
 }).answers<{ title: string; url: string }>()
-export type NewTask = Omit<ValidBody<typeof createTask.body>, 'provider'>
+export type NewTask = Omit<ValidBody<typeof createTask.body>, 'provider' | 'source'>
 
 /** The credentials for a tool, which needs only some of them: see `TASK_CREDENTIALS`. */
 export const TaskAccount = { provider, apiKey: Credential, token: Credential, domain: Credential, email: Credential }
@@ -101,7 +105,4 @@ export const TaskAccount = { provider, apiKey: Credential, token: Credential, do
 /** Connects the person's own account, after checking that the tool accepts it. */
 export const connectTasks = route('/task/connect', TaskAccount).answers<{ username: string }>()
 export const disconnectTasks = route('/task/disconnect', { provider }).answers()
-export const preferTasks = route('/task/prefer', {
-  provider,
-  use: v.picklist(['user', 'org'] satisfies TaskSource[]),
-}).answers()
+export const preferTasks = route('/task/prefer', { provider, use: source }).answers()

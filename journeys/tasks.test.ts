@@ -140,7 +140,10 @@ test('a task is drafted from a conversation, and can be edited while the thread 
   await send(page, 'E mais?')
   await waitForReply(page)
   expect(await card().getByLabel('Título').inputValue()).toBe('Nova promessa')
+  await card().getByText('via sua conta').waitFor()
+  const creation = page.waitForRequest('**/task/create')
   await button('Criar no Trello').click()
+  expect((await creation).postDataJSON().source).toBe('user')
   const link = card().getByRole('link', { name: 'Abrir no Trello' })
   expect(await link.getAttribute('href')).toBe('https://trello.com/c/abc')
   expect(cardRequests().map(({ body }) => body)).toEqual([

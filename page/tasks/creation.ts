@@ -33,8 +33,9 @@ const confirmCreation = async (flow: TaskFlow) => {
 }
 
 /** Creates the task. `mayExist`: after this failure, nobody knows if the task was created all the same. */
-const create = async ({ app, listId, title, desc, memberId, due }: TaskFlow) => {
-  const task = { provider: app, listId, title, desc, memberIds: memberId ? [memberId] : [], ...(due && { due }) }
+const create = async ({ app, meta, listId, title, desc, memberId, due }: TaskFlow) => {
+  const place = { provider: app, source: meta.source, listId }
+  const task = { ...place, title, desc, memberIds: memberId ? [memberId] : [], ...(due && { due }) }
   const answer = await fetchRoute(createTask, task).catch(() => null)
   const body = await answer?.json().catch(() => null)
   if (answer?.ok && body) return { made: body as { title: string; url: string } }

@@ -71,7 +71,7 @@ const loadMembers = async (flow: TaskFlow) => {
   flow.members = undefined
   flow.memberId = ''
   // If they can't be loaded, the task gets no assignee.
-  const members = await callService(taskMembers, { provider: app, boardId: board.id }).then(
+  const members = await callService(taskMembers, { provider: app, source: meta.source, boardId: board.id }).then(
     found => found.members,
     () => [],
   )

@@ -59,10 +59,14 @@ export const addTasks = async (backend: Backend, outside: OutsideFetch) => {
     return (Object.keys(TASK_CREDENTIALS) as TaskProvider[]).map(id => ({ id, ...connectionOf(id) }))
   }
 
-  /** Opens the connection that the caller uses for a tool. */
-  const openConnection = async (caller: Caller, provider: TaskProvider) => {
+  /** Opens the connection `named`, or else the one that the caller uses for a tool. */
+  const openConnection = async (caller: Caller, provider: TaskProvider, named?: TaskSource) => {
     if (!(await hasTaskFeature(caller))) throw new Refusal(403, 'O comando /task está desativado para a sua conta.')
-    const source = (await appsOf(caller)).find(({ id }) => id === provider)?.source ?? 'user'
+    const app = (await appsOf(caller)).find(({ id }) => id === provider)!
+    if (named === 'org' && !app.hasOrg) {
+      throw new Refusal(409, 'Este formulário expirou. Digite /task de novo para recomeçar.')
+    }
+    const source = named ?? app.source ?? 'user'
     return { source, ...(await connections.open(ownerOf(caller, source)!, provider)) }
   }
 
@@ -84,13 +88,13 @@ export const addTasks = async (backend: Backend, outside: OutsideFetch) => {
     return { boards: await boards(), orgName: organisation?.name ?? '', me, source }
   })
 
-  addRoute(backend, taskMembers, {}, async ({ provider, boardId }, caller) => {
-    const { tool, ask } = await openConnection(caller, provider)
+  addRoute(backend, taskMembers, {}, async ({ provider, source, boardId }, caller) => {
+    const { tool, ask } = await openConnection(caller, provider, source)
     return { members: await tool.members(ask, boardId) }
   })
 
-  addRoute(backend, createTask, { limit: 256 * 1024 }, async ({ provider, ...task }, caller) => {
-    const { tool, ask, credentials } = await openConnection(caller, provider)
+  addRoute(backend, createTask, { limit: 256 * 1024 }, async ({ provider, source, ...task }, caller) => {
+    const { tool, ask, credentials } = await openConnection(caller, provider, source)
     if (task.desc.length > (tool.maxDescriptionChars ?? Number.POSITIVE_INFINITY)) {
       throw new Refusal(400, 'A descrição é longa demais para o {app}: o limite é {n} caracteres.', {
         app: tool.name,

@@ -94,6 +94,14 @@ test('people choose between their own account and that of their organisation', a
   expect(vendors.last(`${trello}/members/me/boards`).headers.authorization).toContain('da-equipe')
   expect((await bruno.call('/task/status')).body.connected).toBe(false)
 
+  // A task goes through the account that its card names, even if the person has chosen the other one since.
+  const accountOf = async (source: string) => {
+    expect((await caio.call('/task/create', { ...card, source })).status).toBe(200)
+    return vendors.last(`${trello}/cards`).headers.authorization
+  }
+  expect(await accountOf('user')).toContain('"t"')
+  expect(await accountOf('org')).toContain('da-equipe')
+
   // Credentials that were encrypted for one owner can't be opened for another.
   await service.backend.store.execute(
     `update task_connections set sealed = (select sealed from task_connections where owner = 'person:${caio.uid}')
@@ -102,6 +110,7 @@ test('people choose between their own account and that of their organisation', a
   expect((await caio.call('/task/meta', { provider: 'trello' })).status).toBe(409)
   await chief.call('/admin/org-set-integration', { ...team, remove: true })
   expect(await trelloOf()).toMatchObject({ source: 'user', hasOrg: false })
+  expect((await caio.call('/task/create', { ...card, source: 'org' })).status).toBe(409)
 })
 
 test('another copy of the service uses a newly connected account at once', async () => {
