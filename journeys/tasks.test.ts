@@ -214,3 +214,22 @@ test('a Vault thread’s task is drafted by the person’s own server, and sent 
   // Only web addresses become links.
   expect(await card().getByRole('link').count()).toBe(0)
 })
+
+test('a task that a person keeps out of a room stays theirs once it is created', async () => {
+  await newThread(page, 'Equipe')
+  await send(page, 'Quem faz o quê?')
+  await waitForReply(page)
+  await page.getByRole('button', { name: 'Co-Op: colaborar nesta thread' }).click()
+  await page.getByRole('button', { name: 'Iniciar nova sessão CO-OP' }).click()
+  await page.getByRole('button', { name: 'Sair da sessão' }).click()
+  await send(page, '/task falar com o chefe')
+  await button('Criar no Trello').waitFor()
+  await page.getByRole('button', { name: 'Reabrir coop' }).click()
+  await page.getByRole('button', { name: 'Manter só comigo' }).click()
+  await page.getByText('Sessão reaberta').waitFor()
+  const onlyMine = conversation(page).getByText('Só você', { exact: true })
+  expect(await onlyMine.count()).toBe(2)
+  await button('Criar no Trello').click()
+  await card().getByText('Task criada no Trello!').waitFor()
+  expect(await onlyMine.count()).toBe(2)
+})

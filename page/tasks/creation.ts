@@ -63,8 +63,10 @@ const replaceCard = (flow: TaskFlow, fields: Partial<ChatMessage>) => {
   const card = cardOf(flow)
   const next = newAnswer(fields)
   if (card) {
+    // A task that the person kept out of the thread's room stays out of it.
+    const room = services.coop?.isUnshared(thread, card) ? null : undefined
     replaceFields(card, { ...next, mid })
-    services.coop?.coopTagOutgoing(thread, card)
+    services.coop?.coopTagOutgoing(thread, card, room)
   }
   putMessage(thread, card ?? next)
 }
