@@ -36,6 +36,10 @@ test('the answer to the first run of a plan is its result', () => {
   )
   expect(result(said('Outro assunto'), said('Sim', 'ai'), run, said('Tarde', 'ai'))).toBe('')
   expect(result(plan({}), run, said('Do outro plano', 'ai'))).toBe('')
+  const [first, second] = [plan({}), plan({})]
+  const runOf = ({ mid }: ChatMessage) => ({ ...said('▶️ '), runs: { mid, executado: 'completa' } })
+  const trail = steps(first, second, runOf(first), said('Do primeiro', 'ai'), runOf(second), said('Do segundo', 'ai'))
+  expect(trail[1].resultado).toBe('Do segundo')
   const long = result(run, said(`\`\`\`js\n${'x'.repeat(9000)}\n\`\`\``, 'ai'))
   expect(long).toMatch(/^```js\nx{7994}\n```\n\[... truncado\]$/)
 })
