@@ -21,6 +21,9 @@ export interface TaskDraft {
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
+/** Answers that name nobody else. Looked up as a name, "me" would mean James. */
+const NOBODY_ELSE = /^(null|eu|mim|i|me|myself|yo|m[ií]|я|меня|мне|我)$/iu
+
 /** Reads the task from a model's answer. Null if there is none. */
 export const draftIn = (answer: string): TaskDraft | null => {
   const { titulo, descricao, prazo, responsavel } = jsonIn(answer) ?? {}
@@ -33,7 +36,7 @@ export const draftIn = (answer: string): TaskDraft | null => {
     title: textOf(titulo).slice(0, 120),
     desc: textOf(descricao),
     due: isDay ? day : '',
-    wantedName: person.toLowerCase() === 'null' ? '' : person,
+    wantedName: NOBODY_ELSE.test(person) ? '' : person,
   }
 }
 
