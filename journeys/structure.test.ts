@@ -179,6 +179,19 @@ test('a plan appears in the thread that asked, can be stopped, and counts as don
   api.answer = says('Feito.')
   await retry.click()
   await card(page).getByText('executado: completa').waitFor()
+
+  // The answer to a plan isn't the result of the one that has taken its place.
+  api.answer = says('{"resumo": "De novo", "ramos": ["Mudanceira"]}')
+  await card(page).getByRole('button', { name: 'Refazer estrutura' }).click()
+  await expect.poll(() => branchNames(page)).toEqual(['Mudanceira'])
+  await waitForReply(page)
+  api.answer = says('Contratada.')
+  await card(page).getByRole('button', { name: 'Executar análise completa' }).click()
+  await card(page).getByText('executado: completa').waitFor()
+  await card(page).getByRole('button', { name: 'Trilha' }).click()
+  const trail = page.getByRole('dialog')
+  await trail.getByText('Contratada.').waitFor({ state: 'attached' })
+  expect(await trail.textContent()).not.toContain('Feito.')
 })
 
 test('after a reload, asking again still asks for a template or a plan', async () => {

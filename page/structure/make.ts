@@ -4,6 +4,7 @@ import { type ApiMessage, askWithShorterHistory, construirApiMessagesChat } from
 import { progressLine } from '../chat/progress'
 import type { Prompt } from '../chat/prompt'
 import { type Turn, takeTurn } from '../chat/turn'
+import { now } from '../kernel/clock'
 import { t, translatedError } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -80,9 +81,11 @@ const planFor = async (turn: Turn, message: ChatMessage) => {
     throw translatedError('Modo Estrutura: {erro}', { erro })
   })
   if (!plan) throw translatedError('O Modo Estrutura não conseguiu montar o plano desta vez. Tente reenviar o pedido.')
+  const old = planOf(message)
   return planFields({
-    ...planOf(message),
+    ...old,
     ...plan,
+    ...(old.ramos.length && { refeitoTs: now() }),
     executado: '',
     continuacao: plansIn(before).length > 0,
     skills: skillsAtivasNomes('estrutura', turn.thread),

@@ -21,6 +21,8 @@ export interface StructurePlan {
   continuacao: boolean
   /** The request that the plan is for. */
   prompt: string
+  /** When this plan took the place of another, in ms. Answers from before are the other one's. */
+  refeitoTs?: number
   /** The names of the skills that were active when the plan was made. */
   skills?: string[]
   /** Fields that rooms and newer versions add are kept. */

@@ -16,15 +16,16 @@ const MAX_QUOTE_CHARS = 8000
 
 const resultOf = (messages: ChatMessage[], planned: ChatMessage) => {
   const later = messages.slice(messages.indexOf(planned) + 1)
+  const { refeitoTs = 0 } = planOf(planned)
   let hasRun = false
-  for (const { role, content = '', isHtml, estrutura, inactive, runs } of later) {
+  for (const { role, content = '', isHtml, estrutura, inactive, runs, ts = refeitoTs } of later) {
     if (inactive) continue
     if (estrutura) return ''
     if (role === 'user') {
       // The person went on to another subject before the plan had a result.
       if (!content.startsWith(RUN_PREFIX)) return ''
       // People also return to an earlier plan. Older prompts, and those of others in a room, don't tell which plan they run.
-      hasRun = !runs || runs.mid === planned.mid
+      hasRun = (!runs || runs.mid === planned.mid) && ts >= refeitoTs
     } else if (hasRun && role === 'ai' && content) {
       const text = (isHtml ? plainText(content) : withoutMarkers(content)).trim()
       const quote = text.slice(0, MAX_QUOTE_CHARS)
