@@ -21,6 +21,8 @@ import { type ConnectionOwner, openConnections } from './connections'
 /** The name by which people recognise an account. */
 export const nameOf = (person?: TaskPerson) => person?.username || person?.fullName || ''
 
+const expired = () => new Refusal(409, 'Este formulário expirou. Digite /task de novo para recomeçar.')
+
 /** Routes for creating tasks in the project tools of people and their organisations. */
 export const addTasks = async (backend: Backend, outside: OutsideFetch) => {
   const { store, settings, access } = backend
@@ -63,9 +65,7 @@ export const addTasks = async (backend: Backend, outside: OutsideFetch) => {
   const openConnection = async (caller: Caller, provider: TaskProvider, named?: TaskSource) => {
     if (!(await hasTaskFeature(caller))) throw new Refusal(403, 'O comando /task está desativado para a sua conta.')
     const app = (await appsOf(caller)).find(({ id }) => id === provider)!
-    if (named === 'org' && !app.hasOrg) {
-      throw new Refusal(409, 'Este formulário expirou. Digite /task de novo para recomeçar.')
-    }
+    if (named === 'org' && !app.hasOrg) throw expired()
     const source = named ?? app.source ?? 'user'
     return { source, ...(await connections.open(ownerOf(caller, source)!, provider)) }
   }
@@ -82,10 +82,10 @@ export const addTasks = async (backend: Backend, outside: OutsideFetch) => {
   })
 
   addRoute(backend, taskMeta, {}, async ({ provider }, caller) => {
-    const { boards, me, source } = await openConnection(caller, provider)
+    const { boards, me, source, account } = await openConnection(caller, provider)
     const { orgId } = caller.member!
     const organisation = orgId ? await access.organisations.get(orgId) : null
-    return { boards: await boards(), orgName: organisation?.name ?? '', me, source }
+    return { boards: await boards(), orgName: organisation?.name ?? '', me, source, account }
   })
 
   addRoute(backend, taskMembers, {}, async ({ provider, source, boardId }, caller) => {
@@ -93,8 +93,9 @@ export const addTasks = async (backend: Backend, outside: OutsideFetch) => {
     return { members: await tool.members(ask, boardId) }
   })
 
-  addRoute(backend, createTask, { limit: 256 * 1024 }, async ({ provider, source, ...task }, caller) => {
-    const { tool, ask, credentials } = await openConnection(caller, provider, source)
+  addRoute(backend, createTask, { limit: 256 * 1024 }, async ({ provider, source, account, ...task }, caller) => {
+    const { tool, ask, credentials, ...connection } = await openConnection(caller, provider, source)
+    if (account && account !== connection.account) throw expired()
     if (task.desc.length > (tool.maxDescriptionChars ?? Number.POSITIVE_INFINITY)) {
       throw new Refusal(400, 'A descrição é longa demais para o {app}: o limite é {n} caracteres.', {
         app: tool.name,

@@ -41,6 +41,7 @@ test('an account is connected once the tool has accepted it, and only for the pe
     boards: workingTrello[`${trello}/members/me/boards`],
     me: workingTrello[`${trello}/members/me`],
     source: 'user',
+    account: 'm',
     orgName: '',
   })
   expect((await bruno.call('/task/meta', { provider: 'trello' })).status).toBe(409)
@@ -111,6 +112,26 @@ test('people choose between their own account and that of their organisation', a
   await chief.call('/admin/org-set-integration', { ...team, remove: true })
   expect(await trelloOf()).toMatchObject({ source: 'user', hasOrg: false })
   expect((await caio.call('/task/create', { ...card, source: 'org' })).status).toBe(409)
+})
+
+test('a task isn’t created at another site that was connected since, where its project may be somebody else’s', async () => {
+  const rita = await newPerson()
+  const connect = (domain: string, token: string) => {
+    vendors.script[`${domain}.atlassian.net/rest/api/3/myself`] = { accountId: '7', displayName: 'Ana' }
+    return rita.call('/task/connect', { provider: 'jira', domain, email: 'ana@exemplo.com', token })
+  }
+  vendors.script = {
+    'padaria.atlassian.net/rest/api/3/project/search': { values: [] },
+    'POST padaria.atlassian.net/rest/api/3/issue': { key: 'P-1' },
+    'POST banco.atlassian.net/rest/api/3/issue': { key: 'B-1' },
+  }
+  await connect('padaria', 'velho')
+  const { account } = (await rita.call('/task/meta', { provider: 'jira' })).body
+  const create = () => rita.call('/task/create', { ...card, provider: 'jira', listId: '10000/10001', account })
+  await connect('padaria', 'novo')
+  expect((await create()).body.url).toBe('https://padaria.atlassian.net/browse/P-1')
+  await connect('banco', 'outro')
+  expect((await create()).status).toBe(409)
 })
 
 test('another copy of the service uses a newly connected account at once', async () => {
