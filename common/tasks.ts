@@ -74,8 +74,8 @@ export interface TaskMeta {
   /** The person as the tool knows them. */
   me: TaskPerson
   source: TaskSource
-  /** Tells the connected account from others at the same tool. */
-  account: string
+  /** The address of the tool's API. Each Jira site has its own. */
+  site: string
 }
 
 export const taskStatus = route('/task/status').answers<TaskStatus>()
@@ -88,8 +88,8 @@ export const taskMembers = route('/task/board-members', { provider, source: name
 export const createTask = route('/task/create', {
   provider,
   source: namedSource,
-  /** The account for which the list was chosen. Another one may have a list with the same id. */
-  account: v.optional(v.string()),
+  /** The site whose list it is. Another one may have a list with the same id. */
+  site: v.optional(v.string()),
   listId: Id,
   title: v.pipe(
     v.string(),
@@ -101,7 +101,7 @@ export const createTask = route('/task/create', {
   memberIds: v.pipe(v.array(Id), v.maxLength(20)),
   due: v.optional(v.pipe(v.string(), v.isoDate())),
 }).answers<{ title: string; url: string }>()
-export type NewTask = Omit<ValidBody<typeof createTask.body>, 'provider' | 'source' | 'account'>
+export type NewTask = Omit<ValidBody<typeof createTask.body>, 'provider' | 'source' | 'site'>
 
 /** The credentials for a tool, which needs only some of them: see `TASK_CREDENTIALS`. */
 export const TaskAccount = { provider, apiKey: Credential, token: Credential, domain: Credential, email: Credential }

@@ -143,7 +143,7 @@ test('a task is drafted from a conversation, and can be edited while the thread 
   await card().getByText('via sua conta').waitFor()
   const creation = page.waitForRequest('**/task/create')
   await button('Criar no Trello').click()
-  expect((await creation).postDataJSON()).toMatchObject({ source: 'user', account: 'm1' })
+  expect((await creation).postDataJSON()).toMatchObject({ source: 'user', site: `https://${trello}` })
   const link = card().getByRole('link', { name: 'Abrir no Trello' })
   expect(await link.getAttribute('href')).toBe('https://trello.com/c/abc')
   expect(cardRequests().map(({ body }) => body)).toEqual([

@@ -34,7 +34,7 @@ const confirmCreation = async (flow: TaskFlow) => {
 
 /** Creates the task. `mayExist`: after this failure, nobody knows if the task was created all the same. */
 const create = async ({ app, meta, listId, title, desc, memberId, due }: TaskFlow) => {
-  const place = { provider: app, source: meta.source, account: meta.account, listId }
+  const place = { provider: app, source: meta.source, site: meta.site, listId }
   const task = { ...place, title, desc, memberIds: memberId ? [memberId] : [], ...(due && { due }) }
   const answer = await fetchRoute(createTask, task).catch(() => null)
   const body = await answer?.json().catch(() => null)

@@ -63,13 +63,10 @@ export const openConnections = async (store: Store, keys: KeyBox, outside: Outsi
         throw new Refusal(409, 'Conecte de novo a conta do {app} em Configurações → Integrações.', { app: tool.name })
       const credentials: Credentials = JSON.parse(decrypted)
       const ask = newAskTool(outside, tool, credentials)
-      const me: TaskPerson = JSON.parse(row.me)
       return {
         tool,
         /** The person that the account belongs to. */
-        me,
-        /** Tells the account from others, but not by its token, which people renew. At Jira, a person has one id for all sites. */
-        account: `${me.id} ${credentials.domain ?? ''}`.trim(),
+        me: JSON.parse(row.me) as TaskPerson,
         ask,
         credentials,
         /** All boards, with the lists in which tasks can be created. */

@@ -82,10 +82,10 @@ export const addTasks = async (backend: Backend, outside: OutsideFetch) => {
   })
 
   addRoute(backend, taskMeta, {}, async ({ provider }, caller) => {
-    const { boards, me, source, account } = await openConnection(caller, provider)
+    const { tool, credentials, boards, me, source } = await openConnection(caller, provider)
     const { orgId } = caller.member!
     const organisation = orgId ? await access.organisations.get(orgId) : null
-    return { boards: await boards(), orgName: organisation?.name ?? '', me, source, account }
+    return { boards: await boards(), orgName: organisation?.name ?? '', me, source, site: tool.base(credentials) }
   })
 
   addRoute(backend, taskMembers, {}, async ({ provider, source, boardId }, caller) => {
@@ -93,9 +93,9 @@ export const addTasks = async (backend: Backend, outside: OutsideFetch) => {
     return { members: await tool.members(ask, boardId) }
   })
 
-  addRoute(backend, createTask, { limit: 256 * 1024 }, async ({ provider, source, account, ...task }, caller) => {
-    const { tool, ask, credentials, ...connection } = await openConnection(caller, provider, source)
-    if (account && account !== connection.account) throw expired()
+  addRoute(backend, createTask, { limit: 256 * 1024 }, async ({ provider, source, site, ...task }, caller) => {
+    const { tool, ask, credentials } = await openConnection(caller, provider, source)
+    if (site && site !== tool.base(credentials)) throw expired()
     if (task.desc.length > (tool.maxDescriptionChars ?? Number.POSITIVE_INFINITY)) {
       throw new Refusal(400, 'A descrição é longa demais para o {app}: o limite é {n} caracteres.', {
         app: tool.name,

@@ -41,7 +41,7 @@ test('an account is connected once the tool has accepted it, and only for the pe
     boards: workingTrello[`${trello}/members/me/boards`],
     me: workingTrello[`${trello}/members/me`],
     source: 'user',
-    account: 'm',
+    site: `https://${trello}`,
     orgName: '',
   })
   expect((await bruno.call('/task/meta', { provider: 'trello' })).status).toBe(409)
@@ -116,19 +116,20 @@ test('people choose between their own account and that of their organisation', a
 
 test('a task isn’t created at another site that was connected since, where its project may be somebody else’s', async () => {
   const rita = await newPerson()
-  const connect = (domain: string, token: string) => {
-    vendors.script[`${domain}.atlassian.net/rest/api/3/myself`] = { accountId: '7', displayName: 'Ana' }
-    return rita.call('/task/connect', { provider: 'jira', domain, email: 'ana@exemplo.com', token })
-  }
+  const connect = (domain: string, token: string) =>
+    rita.call('/task/connect', { provider: 'jira', domain, email: 'ana@exemplo.com', token })
+  const me = { accountId: '7', displayName: 'Ana' }
   vendors.script = {
+    'padaria.atlassian.net/rest/api/3/myself': me,
+    'banco.atlassian.net/rest/api/3/myself': me,
     'padaria.atlassian.net/rest/api/3/project/search': { values: [] },
     'POST padaria.atlassian.net/rest/api/3/issue': { key: 'P-1' },
     'POST banco.atlassian.net/rest/api/3/issue': { key: 'B-1' },
   }
   await connect('padaria', 'velho')
-  const { account } = (await rita.call('/task/meta', { provider: 'jira' })).body
-  const create = () => rita.call('/task/create', { ...card, provider: 'jira', listId: '10000/10001', account })
-  await connect('padaria', 'novo')
+  const { site } = (await rita.call('/task/meta', { provider: 'jira' })).body
+  const create = () => rita.call('/task/create', { ...card, provider: 'jira', listId: '10000/10001', site })
+  await connect('https://Padaria.atlassian.net', 'novo')
   expect((await create()).body.url).toBe('https://padaria.atlassian.net/browse/P-1')
   await connect('banco', 'outro')
   expect((await create()).status).toBe(409)
