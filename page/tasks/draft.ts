@@ -21,9 +21,6 @@ export interface TaskDraft {
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
-/** Answers that name nobody else. Looked up as a name, "me" would mean James. */
-const NOBODY_ELSE = /^(null|eu|mim|i|me|myself|yo|m[ií]|я|меня|мне|我)$/iu
-
 /** Reads the task from a model's answer. Null if there is none. */
 export const draftIn = (answer: string): TaskDraft | null => {
   const { titulo, descricao, prazo, responsavel } = jsonIn(answer) ?? {}
@@ -36,7 +33,7 @@ export const draftIn = (answer: string): TaskDraft | null => {
     title: textOf(titulo).slice(0, 120),
     desc: textOf(descricao),
     due: isDay ? day : '',
-    wantedName: NOBODY_ELSE.test(person) ? '' : person,
+    wantedName: person.toLowerCase() === 'null' ? '' : person,
   }
 }
 
@@ -58,7 +55,7 @@ ${transcript(conversationForModel(thread).slice(-messageCount), 1500, 'Wendric')
 Responda SOMENTE com JSON válido, sem Markdown em volta, exatamente nesta forma:
 {"titulo": "título curto e acionável, de no máximo 80 caracteres", "descricao": "Markdown com as seções ## Contexto (resumo da conversa), ## O que fazer (passos concretos) e ## Decisões e recomendações (o que a conversa já resolveu), terminando com a linha: — Gerado pelo Velmora a partir da thread.", "prazo": "AAAA-MM-DD", "responsavel": "nome"}
 - prazo: o prazo citado no pedido ou na conversa, também os relativos ("até sexta", "semana que vem"), calculado a partir da data atual; sem prazo, null.
-- responsavel: se a pessoa disse QUEM deve fazer a task (um nome ou um @usuário), o nome exatamente como foi citado; senão, null.`
+- responsavel: se a pessoa disse QUEM deve fazer a task (um nome ou um @usuário), o nome exatamente como foi citado; se for a própria pessoa ("eu", "me") ou ninguém, null.`
 
 /**
  * Has the thread's model draft the task. For a Vault thread, that model is on the person's own server. Never rejects: if the

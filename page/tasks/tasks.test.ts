@@ -52,7 +52,6 @@ test.each([
 test.each([
   ['{"titulo": "A", "prazo": "2027-1-8", "responsavel": "NULL"}', { title: 'A', due: '', wantedName: '' }],
   ['Claro: {"descricao": "B", "prazo": " 2027-01-08 ", "responsavel": null} Pronto.', { due: '2027-01-08' }],
-  ['{"titulo": "A", "responsavel": "Me"}', { wantedName: '' }],
   ['{"titulo": "A", "prazo": "2027-13-45"}', { due: '' }],
   ['{"titulo": "A", "prazo": "2027-02-30"}', { due: '' }],
   ['{"prazo": "2027-01-08"}', null],
