@@ -234,3 +234,29 @@ test('after a reload, asking again still asks for a template or a plan', async (
   await retry.click()
   await expect.poll(() => branchNames(page)).toEqual(['Convites'])
 })
+
+test('what a person changes in a plan on another device while it runs isn’t lost', async () => {
+  const [page, phone] = await Promise.all([newDevice(), newDevice()].map(async device => (await device).newPage()))
+  await Promise.all([page, phone].map(one => signIn(one, service.url, ana)))
+  await newThread(page, 'Viagem')
+  api.answer = says('{"resumo": "Por partes", "ramos": ["Trem"]}')
+  await send(page, '/estruturar a viagem')
+  await expect.poll(() => branchNames(page)).toEqual(['Trem'])
+  await waitForReply(page)
+  await openThread(phone, 'Viagem')
+  await expect.poll(() => branchNames(phone)).toEqual(['Trem'])
+
+  const run = new Promise<ScriptedRequest>(done => {
+    api.answer = asked => (asked.body.stream ? done(asked) : says('Resumo.')(asked))
+  })
+  await card(page).getByRole('button', { name: 'Executar análise completa' }).click()
+  const { say, end } = await run
+  await phone.context().setOffline(true)
+  await card(phone).getByTitle('Nome do ramo').fill('Navio')
+  await expect.poll(() => isStored(phone, 'Navio')).toBe(true)
+  say('Feito.')
+  end()
+  await card(page).getByText('executado: completa').waitFor()
+  await phone.context().setOffline(false)
+  await expect.poll(() => branchNames(page), { timeout: 30_000 }).toEqual(['Navio'])
+})
