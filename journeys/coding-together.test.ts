@@ -182,16 +182,32 @@ test('colleagues get what the agent did while the host’s page was reloading, o
   expect(shown.filter(text => text.includes('Vou contar.'))).toHaveLength(1)
 })
 
-test('colleagues return to their own project when they stop watching or the host ends the session', async () => {
-  const { page } = colleague
-  await page.getByRole('button', { name: 'Encerrar' }).click()
+test('whoever takes over a session learns that their agents will be shown, and works on in their own project', async () => {
+  const [{ page }, { page: other }] = [host, colleague]
+  await other.getByRole('button', { name: 'Encerrar' }).click()
   await said(colleague, 'Pronto.').waitFor()
-  await page.getByRole('button', { name: 'Assistir CO-OP' }).click()
+  await other.getByRole('button', { name: 'Assistir CO-OP' }).click()
   await said(colleague, 'Rodei.').waitFor()
-  await host.page.locator('#codeCoopBtn').click()
-  await host.page.getByRole('button', { name: 'Sair da sessão' }).click()
-  await host.page.getByRole('dialog').last().getByRole('button', { name: 'Encerrar', exact: true }).click()
+
+  await page.locator('#codeCoopBtn').click()
+  await page.getByRole('button', { name: 'Passar a liderança para Bruno Melo' }).click()
+  await page.getByRole('button', { name: 'Passar a liderança', exact: true }).click()
+  const question = other.locator('#coopLeadQuestion')
+  await question.getByText('vê o que o agente faz em todos os seus projetos').waitFor()
+  await question.getByRole('button', { name: 'Aceitar' }).click()
   await said(colleague, 'Pronto.').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Assistir CO-OP' }).click()
+  plans.Some = [says('Somei.')]
+  await colleague.ask('Some')
+  await said(host, 'Somei.').waitFor()
+  await colleague.idle()
+
+  // At the end, colleagues return to their own project too.
+  await other.locator('#codeCoopBtn').click()
+  await other.getByRole('button', { name: 'Sair da sessão' }).click()
+  await other.getByRole('dialog').last().getByRole('button', { name: 'Encerrar', exact: true }).click()
+  await said(host, 'Contei tudo.').waitFor()
   expect(await page.getByRole('button', { name: 'Assistir CO-OP' }).count()).toBe(0)
 })
 

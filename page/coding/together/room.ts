@@ -20,7 +20,7 @@ import {
   suggestions,
   takeSuggestion,
 } from './share'
-import { codeAssistirSessao } from './watch'
+import { codeAssistirSessao, codeSairDoViewer } from './watch'
 
 /** Called when this window has entered a room for coding agents. The host shows theirs, and everybody else watches. */
 export const codeSalaAberta = (session: Session, room: Room) => {
@@ -28,6 +28,19 @@ export const codeSalaAberta = (session: Session, room: Room) => {
   followSuggestions(room)
   if (coopIsHost()) showAgents(room)
   else codeAssistirSessao()
+  let { host } = session.meta
+  // After `session.meta` was updated, since this follows the same path.
+  room.follow('meta', meta => {
+    if (!meta?.host || meta.host === host) return
+    host = meta.host
+    const watched = state.codeAssistido
+    // What was shown belongs to the previous host.
+    codeSairDoViewer()
+    if (coopIsHost()) return showAgents(room)
+    if (!watched) return
+    codeAssistirSessao()
+    state.codeAssistido!.texto = watched.texto
+  })
 }
 
 const NOT_SHARED = 'No canal privado nada é compartilhado: colegas não veriam o que o agente faz.'

@@ -143,7 +143,8 @@ export const codeAssistirSessao = () => {
   showScreen('code')
 }
 
-const codeSairDoViewer = () => {
+/** Stops watching, and forgets what was shown. */
+export const codeSairDoViewer = () => {
   for (const end of watching?.ends ?? []) end()
   watching = null
   if (!state.codeAssistido) return

@@ -6,7 +6,10 @@ import { coopToast } from '../../kernel/toast'
 import { freeTurn, hideAgents } from './room'
 import { coopParticipant, type Session } from './session'
 
-/** Asks a participant to become the host. That takes consent, since guests then use the models of the host's account. */
+/**
+ * Asks a participant to become the host. That takes consent: guests then use the models of the host's account, and a room for
+ * coding agents shows the host's.
+ */
 export const askToHost = ({ room }: Session, id: string) => room!.write({ 'meta/next': id })
 
 /** Accepts or declines to become the host, in a single write, so that nobody ever sees two hosts. */
@@ -42,7 +45,8 @@ export const hostQuestion = () => {
   return html`<aside class="over coop-invite-card" id="coopLeadQuestion">
     <p>
       ${icon('crown')}
-      <span><strong>${coopParticipant(session.meta.host)?.name || t('Alguém')}</strong> <span>quer passar a liderança desta sessão para você. Quem entrar depois como convidado usa os modelos da sua conta.</span></span>
+      <span><strong>${coopParticipant(session.meta.host)?.name || t('Alguém')}</strong> <span>quer passar a liderança desta sessão para você. Quem entrar depois como convidado usa os modelos da sua conta.</span>
+        ${session.thread ? nothing : html`<span>Quem está na sala vê o que o agente faz em todos os seus projetos, também nos que você abrir depois.</span>`}</span>
     </p>
     <div class="row">
       <button class="btn go small" @click=${() => answer(session, true)}>Aceitar</button>
