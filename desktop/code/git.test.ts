@@ -98,10 +98,14 @@ test('showing the changes in a repository runs none of the programs in its setti
       { p: 'a.txt', s: 'M', a: 1, d: 1 },
       { p: 'grande.txt', s: 'M', a: 1, d: 1 },
       { p: 'outro', s: 'M', a: 1, d: 1 },
+      { p: 'outro/b.txt', s: 'M', a: 1, d: 1 },
     ],
   })
   expect(await gitDiff('a.txt', project)).toMatchObject({ diff: expect.stringContaining('+outra') })
   expect(await gitDiff('outro', project)).toMatchObject({ diff: expect.stringContaining('+Subproject commit') })
+  expect(await gitDiff('outro/b.txt', project)).toMatchObject({
+    diff: expect.stringMatching(/\+\+\+ b\/outro\/b\.txt\n[\s\S]*-outra\n\+mais\n$/),
+  })
   expect(existsSync(trace)).toBe(false)
   // An ordinary `git status` does run them.
   git(project, 'status')

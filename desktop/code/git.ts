@@ -1,4 +1,4 @@
-import { createReadStream, statSync } from 'node:fs'
+import { createReadStream, existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ChangedFile, VelmoraCode } from '../../common/desktop'
 import { isWithin, type PickedFolders, realPath } from '../folders'
@@ -71,10 +71,37 @@ const environmentWithoutFilters = async (cwd: string) => {
   return Object.fromEntries([['GIT_CONFIG_COUNT', `${firstIndex + overrides.length}`], ...variables])
 }
 
-/** Git doesn't look for changes inside submodules: their own settings, which weren't checked, could run something. */
+/** Git doesn't look for changes inside submodules by itself: their own settings, which weren't checked, could run something. */
 const STATUS_ARGS = 'status --porcelain=v1 -z --ignore-submodules=dirty'.split(' ')
 const DIFF_ARGS =
   'diff --no-color --no-ext-diff --no-textconv --ignore-submodules=dirty --submodule=short --relative'.split(' ')
+
+/**
+ * The paths of the submodules in a folder, where git can be asked as in any other repository. `prefix` is the folder's own path in
+ * its repository, with a "/" at the end.
+ */
+const submodulesIn = async (cwd: string, prefix: string) => {
+  const list = `${prefix.replace(/[^/]+/g, '..')}.gitmodules`
+  if (!existsSync(join(cwd, list))) return []
+  const found = await run(cwd, ['config', '--file', list, '-z', '--get-regexp', '^submodule\\..*\\.path$'])
+  const paths = splitAtZeros(found ?? '').map(entry => entry.slice(entry.indexOf('\n') + 1))
+  const submodules: string[] = []
+  for (const path of paths.filter(path => path.startsWith(prefix)).map(path => path.slice(prefix.length))) {
+    const place = join(cwd, path)
+    if (place === cwd || !isWithin(cwd, place) || realPath(place) !== place || !existsSync(join(place, '.git')))
+      continue
+    // Without a valid repository there, git would answer for the one around it.
+    if ((await run(place, ['rev-parse', '--show-prefix'])) === '\n') submodules.push(path)
+  }
+  return submodules
+}
+
+/** The folder from which to ask git about a file, which may be in a submodule, and the file's path there. */
+const repositoryOf = async (cwd: string, path: string): Promise<[string, string]> => {
+  const prefix = (await run(cwd, ['rev-parse', '--show-prefix'])) ?? ''
+  const outer = (await submodulesIn(cwd, prefix.replace(/\n$/, ''))).find(one => path.startsWith(`${one}/`))
+  return outer ? repositoryOf(join(cwd, outer), path.slice(outer.length + 1)) : [cwd, path]
+}
 
 /** The numbers of added and deleted lines by path, summed over all lists. */
 const countLines = (lists: string[]) => {
@@ -115,6 +142,38 @@ const readFirstLines = async (cwd: string, path: string, lines: number) => {
 const changeKind = (state: string) =>
   state.includes('D') ? 'D' : state === '??' || state.includes('A') ? 'A' : state.includes('R') ? 'R' : 'M'
 
+/** The files that changed in a folder and its submodules; null if git can't be asked safely. New files are counted until `end`. */
+const changesIn = async (cwd: string, prefix: string, end: number): Promise<ChangedFile[] | null> => {
+  const filters = await environmentWithoutFilters(cwd)
+  if (!filters) return null
+  const git = async (...args: string[]) => (await run(cwd, args, filters)) ?? ''
+  const status = await git(...STATUS_ARGS, '-uall', '--', '.')
+  const counts = countLines([
+    await git(...DIFF_ARGS, '--numstat', '-z'),
+    await git(...DIFF_ARGS, '--cached', '--numstat', '-z'),
+  ])
+  const changes: ChangedFile[] = []
+  const parts = splitAtZeros(status)
+  for (let at = 0; at < parts.length; at++) {
+    const code = parts[at].slice(0, 2)
+    const p = parts[at].slice(3 + prefix.length)
+    // The next part is the old name of a renamed or copied file.
+    if (/[RC]/.test(code)) at++
+    const isCounted = code === '??' && performance.now() < end
+    const { a, d } = counts.get(p) ?? {
+      a: isCounted ? (await readFirstLines(cwd, p, MAX_COUNTED_LINES)).length : 0,
+      d: 0,
+    }
+    changes.push({ p, s: changeKind(code), a, d })
+  }
+  for (const path of await submodulesIn(cwd, prefix)) {
+    for (const change of (await changesIn(join(cwd, path), '', end)) ?? []) {
+      changes.push({ ...change, p: `${path}/${change.p}` })
+    }
+  }
+  return changes
+}
+
 /** Shows what changed in a project, and changes nothing. */
 export const newGit = (folders: PickedFolders): Pick<VelmoraCode, 'gitStatus' | 'gitDiff'> => ({
   async gitStatus(pasta) {
@@ -124,36 +183,16 @@ export const newGit = (folders: PickedFolders): Pick<VelmoraCode, 'gitStatus' | 
     if (location === null) return { ok: false, semGit: true }
     const [isInside, prefix = ''] = location.split('\n')
     if (isInside !== 'true') return { ok: false, semRepo: true }
-    const filters = await environmentWithoutFilters(cwd)
-    if (!filters) return { ok: false }
-    const git = async (...args: string[]) => (await run(cwd, args, filters)) ?? ''
-    const status = await git(...STATUS_ARGS, '-uall', '--', '.')
-    const counts = countLines([
-      await git(...DIFF_ARGS, '--numstat', '-z'),
-      await git(...DIFF_ARGS, '--cached', '--numstat', '-z'),
-    ])
-    const arquivos: ChangedFile[] = []
-    const parts = splitAtZeros(status)
-    const end = performance.now() + MAX_COUNTING_MS
-    for (let at = 0; at < parts.length; at++) {
-      const code = parts[at].slice(0, 2)
-      const p = parts[at].slice(3 + prefix.length)
-      // The next part is the old name of a renamed or copied file.
-      if (/[RC]/.test(code)) at++
-      const isCounted = code === '??' && performance.now() < end
-      const { a, d } = counts.get(p) ?? {
-        a: isCounted ? (await readFirstLines(cwd, p, MAX_COUNTED_LINES)).length : 0,
-        d: 0,
-      }
-      arquivos.push({ p, s: changeKind(code), a, d })
-    }
+    const arquivos = await changesIn(cwd, prefix, performance.now() + MAX_COUNTING_MS)
+    if (!arquivos) return { ok: false }
     return { ok: true, arquivos: arquivos.sort((one, other) => one.p.localeCompare(other.p)) }
   },
 
   async gitDiff(caminho, pasta) {
-    const cwd = folders.resolve(pasta)
-    const path = `${caminho ?? ''}`.replaceAll('\\', '/')
-    if (!cwd || !path || path.split('/').includes('..') || path.startsWith('/')) return { ok: false }
+    const folder = folders.resolve(pasta)
+    const shownPath = `${caminho ?? ''}`.replaceAll('\\', '/')
+    if (!folder || !shownPath || shownPath.split('/').includes('..') || shownPath.startsWith('/')) return { ok: false }
+    const [cwd, path] = await repositoryOf(folder, shownPath)
     const filters = await environmentWithoutFilters(cwd)
     if (!filters) return { ok: false }
     const status = await run(cwd, [...STATUS_ARGS, '--branch', '--', path], filters)
@@ -161,9 +200,11 @@ export const newGit = (folders: PickedFolders): Pick<VelmoraCode, 'gitStatus' | 
     const [branch, state = ''] = splitAtZeros(status)
     if (state.startsWith('??') || branch?.startsWith('## No commits yet')) {
       const lines = await readFirstLines(cwd, path, MAX_SHOWN_LINES)
-      return { ok: true, diff: `--- /dev/null\n+++ b/${path}\n${lines.map(line => `+${line}`).join('\n')}` }
+      return { ok: true, diff: `--- /dev/null\n+++ b/${shownPath}\n${lines.map(line => `+${line}`).join('\n')}` }
     }
-    const diff = await run(cwd, [...DIFF_ARGS, '--src-prefix=a/', '--dst-prefix=b/', 'HEAD', '--', path], filters)
+    const outer = shownPath.slice(0, shownPath.length - path.length)
+    const names = [`--src-prefix=a/${outer}`, `--dst-prefix=b/${outer}`]
+    const diff = await run(cwd, [...DIFF_ARGS, ...names, 'HEAD', '--', path], filters)
     return diff === null ? { ok: false, semGit: true } : { ok: true, diff }
   },
 })
