@@ -211,6 +211,23 @@ test('whoever takes over a session learns that their agents will be shown, and w
   expect(await page.getByRole('button', { name: 'Assistir CO-OP' }).count()).toBe(0)
 })
 
+test('a host who enters the session again, as from another computer, reads that its agents are shown too', async () => {
+  const code = host.page.locator('#shareLinkInput')
+  await host.page.locator('#codeCoopBtn').click()
+  const typed = await code.inputValue()
+  await host.desktop.quit()
+  host.desktop = await host.computer.start()
+  const { page } = host
+  await page.getByTitle('Entrar em sala CO-OP').click()
+  await page.getByPlaceholder('Ex.: ABC12345').fill(typed)
+  await page.keyboard.press('Enter')
+  await page.getByText('vê o que o agente faz em todos os seus projetos').waitFor()
+  await page.getByRole('button', { name: 'Sair da sessão' }).click()
+  await page.getByRole('button', { name: OWN_ENGINE_BUTTON }).click()
+  await page.locator('#codeRecentes').getByRole('button', { name: 'loja' }).first().click()
+  await said(host, 'Contei tudo.').waitFor()
+})
+
 test('people in a thread’s room see the host’s agents only while the host allows it', async () => {
   const button = ({ page }: Coder, name: string) => page.getByRole('button', { name, exact: true })
   const openCode = ({ page }: Coder) => page.getByRole('button', { name: OWN_ENGINE_BUTTON }).click()

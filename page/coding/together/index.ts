@@ -17,7 +17,8 @@ if (window.velmoraCode) {
     name: 'code',
     order: 20,
     async begin(session, room) {
-      if (!session.thread) (await import('../module')).codeSalaAberta(session, room)
+      const isAfterReload = !!agentRoom.get()
+      if (!session.thread) (await import('../module')).codeSalaAberta(session, room, isAfterReload)
     },
   })
   addEventListener('pagehide', rememberRoom)

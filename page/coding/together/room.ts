@@ -22,12 +22,18 @@ import {
 } from './share'
 import { codeAssistirSessao, codeSairDoViewer } from './watch'
 
-/** Called when this window has entered a room for coding agents. The host shows theirs, and everybody else watches. */
-export const codeSalaAberta = (session: Session, room: Room) => {
+/**
+ * Called when this window has entered a room for coding agents. The host shows theirs, and everybody else watches. On each computer
+ * the host reads that its agents are shown, but not again after a reload.
+ */
+export const codeSalaAberta = (session: Session, room: Room, isAfterReload: boolean) => {
   if (state.coopSession !== session) return
   followSuggestions(room)
-  if (coopIsHost()) showAgents(room)
-  else codeAssistirSessao()
+  if (!coopIsHost()) codeAssistirSessao()
+  else {
+    showAgents(room)
+    if (!isAfterReload) openShareModalSemThread()
+  }
   let { host } = session.meta
   // After `session.meta` was updated, since this follows the same path.
   room.follow('meta', meta => {
@@ -73,7 +79,6 @@ const codeCoopConvidar = async () => {
   }
   const title = t('Sessão de código')
   await coopStartCodeSession(folder ? `${title} — ${codeNomeCurto(folder)}` : title)
-  if (state.coopSession) openShareModalSemThread()
 }
 
 export const coopButtons = () => {
