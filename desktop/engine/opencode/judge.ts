@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isWithin, realPath } from '../../folders'
 import { endMarkedProcesses, type Program } from '../../process'
-import { failure, INTERRUPTED, INVALID_CALL, READ_ONLY_ACCESS, reasonOf } from '../failure'
+import { failure, INTERRUPTED, INVALID_CALL, READ_ONLY_ACCESS, reasonOf, WITHDRAWN } from '../failure'
 import { applyChanges, type KnownFiles, rememberRead } from '../file-changes'
 import { newId } from '../id'
 import { isAllowed, type TurnContext } from '../permissions'
@@ -16,6 +16,7 @@ import {
   type Call,
   CHANGING_TOOLS,
   calledTool,
+  isForStoppedServer,
   pathOutside,
   planOf,
   type Server,
@@ -73,8 +74,9 @@ export const newJudge = ({ settings, client, gate, program, sessionOf, serversNo
     await once(reports, key, { signal: timeout }).catch(() => signal.throwIfAborted())
   }
 
-  /** Throws if the rules don't allow a call with the current access mode. */
+  /** Throws if the rules don't allow a call with the current access mode and servers. */
   const check = (call: Call, { dir }: OpencodeSession) => {
+    if (isForStoppedServer(call, serversNow())) throw WITHDRAWN
     const lugar = pathOutside(call, dir, readableOutside)
     if (lugar) {
       const words = { text: 'Fica fora da pasta do projeto: {lugar}', values: { lugar } }

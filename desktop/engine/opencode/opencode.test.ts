@@ -160,6 +160,20 @@ describe.runIf(findOpencode())('opencode', async () => {
     summary.mockRestore()
   })
 
+  test('a server that is switched off gets no more calls, not even those that were allowed or are being asked about', async () => {
+    const [agenda] = servers.resumo()
+    const summary = vi.spyOn(servers, 'resumo')
+    script = [1, 2, 3].map(() => calls(['minha_agenda_ler_dia', {}]))
+    await prompt('O que tenho hoje?')
+    const asked = await next('session.next.permission.asked')
+    summary.mockReturnValue([{ ...agenda, status: 'parado' }])
+    await post(`/api/session/${session}/permission/${asked.id}/reply`, { reply: 'always' })
+    await next('session.idle')
+    expect(results()).not.toContain('chave')
+    expect(results()).toContain('A pessoa não permite mais isto')
+    summary.mockRestore()
+  })
+
   test('an "always" also answers other open questions, except those that it doesn’t cover', async () => {
     const run = (command: string): [string, object] => ['bash', { command, description: 'Um comando' }]
     script = [calls(run('echo um'), run('echo dois'), run(`ls ${home}`))]

@@ -31,11 +31,16 @@ export const runOpencode = async (
   const subagents = new Map<string, string>()
   const sessionOf = (id: string) => sessions.get(subagents.get(id) ?? id)
   const initialServers = servers.resumo()
-  /** opencode keeps using the servers with which it was started. If one was removed or replaced, its tools aren't known. */
+  /** opencode keeps the servers with which it was started. Those that were switched off, removed or replaced count as stopped. */
   const serversNow = () => {
-    const current = servers.resumo()
+    const current = servers.resumo().filter(({ status }) => status !== 'parado')
     return initialServers.map(
-      server => current.find(({ nome, id }) => nome === server.nome && id === server.id) ?? { ...server, tools: [] },
+      server =>
+        current.find(({ nome, id }) => nome === server.nome && id === server.id) ?? {
+          ...server,
+          status: 'parado' as const,
+          tools: [],
+        },
     )
   }
 

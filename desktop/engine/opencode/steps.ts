@@ -78,6 +78,16 @@ export type Server = ReturnType<ToolServers['resumo']>[number]
 /** The form in which opencode writes the names of servers and tools. */
 const opencodeName = (name: string) => name.replace(/[^\w-]/g, '_')
 
+/** The servers that a call may mean, by the name of its tool. */
+const serversOf = ({ tool }: Call, servers: Server[]) =>
+  servers.filter(({ nome }) => tool.startsWith(`${opencodeName(nome)}_`))
+
+/** Whether a call is for a server that the person has switched off or removed. */
+export const isForStoppedServer = (call: Call, servers: Server[]) => {
+  const meant = serversOf(call, servers)
+  return meant.length > 0 && meant.every(({ status }) => status === 'parado')
+}
+
 /** Creates a question to the person about one of opencode's own tools. */
 export const step = (tool: string, pattern: string, newCard: Step['newCard'], asksAnyway?: boolean): Step => ({
   action: tool,
@@ -88,8 +98,9 @@ export const step = (tool: string, pattern: string, newCard: Step['newCard'], as
 })
 
 /** The question about a call of a server's tool; null if it is none. opencode prefers these tools to its own of the same name. */
-const stepOfServer = ({ tool, args }: Call, servers: Server[]): Step | null => {
-  if (!servers.some(({ nome }) => tool.startsWith(`${opencodeName(nome)}_`))) return null
+const stepOfServer = (call: Call, servers: Server[]): Step | null => {
+  if (!serversOf(call, servers).length) return null
+  const { tool, args } = call
   const tools = servers.flatMap(server => server.tools.map(one => ({ server, one })))
   const found = tools.filter(({ server, one }) => tool === `${opencodeName(server.nome)}_${opencodeName(one.nome)}`)
   // The call may mean two tools with similar names, or one that is gone, so an "always" could allow anything.
