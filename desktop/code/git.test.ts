@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { existsSync, mkdtempSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { newProject } from '../fixture'
@@ -61,7 +61,8 @@ test('showing the changes in a repository runs none of the programs in its setti
   const inner = join(project, 'outro')
   put('outro/b.txt', 'b\n')
   put('outro/.gitattributes', '* filter=mau\n')
-  put('.gitmodules', '[submodule "outro"]\n\tpath = outro\n\turl = ./outro\n')
+  const paths = ['outro', 'outro', './outro', 'outro/../outro', '.', 'outro/mais']
+  put('.gitmodules', paths.map((path, at) => `[submodule "${at}"]\n\tpath = ${path}\n\turl = ./outro\n`).join(''))
   for (const place of [inner, project]) {
     git(place, 'init', '-q')
     git(place, 'add', '.')
@@ -110,6 +111,9 @@ test('showing the changes in a repository runs none of the programs in its setti
   // An ordinary `git status` does run them.
   git(project, 'status')
   expect(existsSync(trace)).toBe(true)
+  // The settings of a submodule could also name a folder outside of the project.
+  git(inner, 'config', 'core.worktree', mkdtempSync(join(home, 'fora-')))
+  expect(await gitDiff('outro/b.txt', project)).toEqual({ ok: true, diff: '' })
 })
 
 test('no filter runs if the repository has too many settings to check', async () => {

@@ -78,20 +78,26 @@ const DIFF_ARGS =
 
 /**
  * The paths of the submodules in a folder, where git can be asked as in any other repository. `prefix` is the folder's own path in
- * its repository, with a "/" at the end.
+ * its repository, with a "/" at the end. With `file`, only the submodule that has this file is looked at.
  */
-const submodulesIn = async (cwd: string, prefix: string) => {
+const submodulesIn = async (cwd: string, prefix: string, file?: string) => {
   const list = `${prefix.replace(/[^/]+/g, '..')}.gitmodules`
   if (!existsSync(join(cwd, list))) return []
   const found = await run(cwd, ['config', '--file', list, '-z', '--get-regexp', '^submodule\\..*\\.path$'])
-  const paths = splitAtZeros(found ?? '').map(entry => entry.slice(entry.indexOf('\n') + 1))
+  const named = splitAtZeros(found ?? '').map(entry => entry.slice(entry.indexOf('\n') + 1))
+  const paths = named.filter(path => path.startsWith(prefix)).map(path => path.slice(prefix.length))
   const submodules: string[] = []
-  for (const path of paths.filter(path => path.startsWith(prefix)).map(path => path.slice(prefix.length))) {
+  for (const path of paths.sort()) {
     const place = join(cwd, path)
-    if (place === cwd || !isWithin(cwd, place) || realPath(place) !== place || !existsSync(join(place, '.git')))
-      continue
-    // Without a valid repository there, git would answer for the one around it.
-    if ((await run(place, ['rev-parse', '--show-prefix'])) === '\n') submodules.push(path)
+    if (file && !file.startsWith(`${path}/`)) continue
+    // Git writes paths without "." and "..". Others could lead out of the folder.
+    if (path.split(/[/\\]/).some(name => /^\.{0,2}$/.test(name))) continue
+    // What is in another submodule is found there. Otherwise a few lines could have git asked without end.
+    if (submodules.some(outer => `${path}/`.startsWith(`${outer}/`))) continue
+    if (realPath(place) !== place || !existsSync(join(place, '.git'))) continue
+    // Without a valid repository there, git would answer for the one around it. Its settings may name a folder elsewhere, too.
+    const location = await run(place, ['rev-parse', '--is-inside-work-tree', '--show-prefix'])
+    if (location === 'true\n\n') submodules.push(path)
   }
   return submodules
 }
@@ -99,7 +105,7 @@ const submodulesIn = async (cwd: string, prefix: string) => {
 /** The folder from which to ask git about a file, which may be in a submodule, and the file's path there. */
 const repositoryOf = async (cwd: string, path: string): Promise<[string, string]> => {
   const prefix = (await run(cwd, ['rev-parse', '--show-prefix'])) ?? ''
-  const outer = (await submodulesIn(cwd, prefix.replace(/\n$/, ''))).find(one => path.startsWith(`${one}/`))
+  const [outer] = await submodulesIn(cwd, prefix.replace(/\n$/, ''), path)
   return outer ? repositoryOf(join(cwd, outer), path.slice(outer.length + 1)) : [cwd, path]
 }
 
@@ -148,10 +154,9 @@ const changesIn = async (cwd: string, prefix: string, end: number): Promise<Chan
   if (!filters) return null
   const git = async (...args: string[]) => (await run(cwd, args, filters)) ?? ''
   const status = await git(...STATUS_ARGS, '-uall', '--', '.')
-  const counts = countLines([
-    await git(...DIFF_ARGS, '--numstat', '-z'),
-    await git(...DIFF_ARGS, '--cached', '--numstat', '-z'),
-  ])
+  // Most submodules haven't changed.
+  const lists = status ? [[], ['--cached']] : []
+  const counts = countLines(await Promise.all(lists.map(args => git(...DIFF_ARGS, ...args, '--numstat', '-z'))))
   const changes: ChangedFile[] = []
   const parts = splitAtZeros(status)
   for (let at = 0; at < parts.length; at++) {
