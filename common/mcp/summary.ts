@@ -44,7 +44,7 @@ export type OpencodeServer =
 
 /** The desktop's tool servers, for the coding engines. */
 export interface ToolServers {
-  resumo(): Pick<McpServerSummary, 'nome' | 'id' | 'status' | 'tools'>[]
+  resumo(): Pick<McpServerSummary, 'nome' | 'id' | 'enabled' | 'status' | 'tools'>[]
   /** Runs a tool of a server that is online, and resolves to its result as text for a model. */
   chamarTool(nome: string, tool: string, args: Record<string, unknown>, signal?: AbortSignal): Promise<string>
   /** `mcp` has `{env:NAME}` in the place of each key: `opencode` reads them from the environment that it is started with. */

@@ -15,10 +15,10 @@ const called: unknown[] = []
 const tool = (nome: string) => ({ nome, descricao: '', schema: null })
 const servers: ToolServers = {
   resumo: () => [
-    { nome: 'minha agenda', id: 'a', status: 'online', tools: [tool('ler')] },
-    { nome: 'minha.agenda', id: 'b', status: 'online', tools: [tool('ler')] },
-    { nome: 'harness', id: 'c', status: 'online', tools: [tool('run_command')] },
-    { nome: 'parado', id: 'd', status: 'erro', tools: [tool('nada')] },
+    { nome: 'minha agenda', id: 'a', enabled: true, status: 'online', tools: [tool('ler')] },
+    { nome: 'minha.agenda', id: 'b', enabled: true, status: 'online', tools: [tool('ler')] },
+    { nome: 'harness', id: 'c', enabled: true, status: 'online', tools: [tool('run_command')] },
+    { nome: 'parado', id: 'd', enabled: true, status: 'erro', tools: [tool('nada')] },
   ],
   async chamarTool(...given) {
     called.push(given.slice(0, 3))

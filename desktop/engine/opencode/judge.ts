@@ -16,7 +16,7 @@ import {
   type Call,
   CHANGING_TOOLS,
   calledTool,
-  isForStoppedServer,
+  isForDisabledServer,
   pathOutside,
   planOf,
   type Server,
@@ -76,7 +76,7 @@ export const newJudge = ({ settings, client, gate, program, sessionOf, serversNo
 
   /** Throws if the rules don't allow a call with the current access mode and servers. */
   const check = (call: Call, { dir }: OpencodeSession) => {
-    if (isForStoppedServer(call, serversNow())) throw WITHDRAWN
+    if (isForDisabledServer(call, serversNow())) throw WITHDRAWN
     const lugar = pathOutside(call, dir, readableOutside)
     if (lugar) {
       const words = { text: 'Fica fora da pasta do projeto: {lugar}', values: { lugar } }

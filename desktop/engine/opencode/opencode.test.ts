@@ -68,7 +68,13 @@ atTheEnd(() => cloud.close())
 const installed = { descricao: '', enabled: true, adicionadoEm: 0 }
 const servers: ToolServers = {
   resumo: () => [
-    { nome: 'minha agenda', id: 'a', status: 'online', tools: [{ nome: 'ler dia', descricao: '', schema: null }] },
+    {
+      nome: 'minha agenda',
+      id: 'a',
+      enabled: true,
+      status: 'online',
+      tools: [{ nome: 'ler dia', descricao: '', schema: null }],
+    },
   ],
   chamarTool: async () => '',
   paraOpencode: () => {
@@ -166,11 +172,18 @@ describe.runIf(findOpencode())('opencode', async () => {
     script = [1, 2, 3].map(() => calls(['minha_agenda_ler_dia', {}]))
     await prompt('O que tenho hoje?')
     const asked = await next('session.next.permission.asked')
-    summary.mockReturnValue([{ ...agenda, status: 'parado' }])
+    summary.mockReturnValue([{ ...agenda, enabled: false, status: 'parado' }])
     await post(`/api/session/${session}/permission/${asked.id}/reply`, { reply: 'always' })
     await next('session.idle')
     expect(results()).not.toContain('chave')
     expect(results()).toContain('A pessoa não permite mais isto')
+
+    // opencode runs the server's program itself, so it goes on after Velmora's own has crashed.
+    summary.mockReturnValue([{ ...agenda, status: 'parado' }])
+    script = [calls(['minha_agenda_ler_dia', {}])]
+    await prompt('E agora?')
+    await next('session.idle')
+    expect(results()).toContain('chave')
     summary.mockRestore()
   })
 

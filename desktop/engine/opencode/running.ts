@@ -31,14 +31,14 @@ export const runOpencode = async (
   const subagents = new Map<string, string>()
   const sessionOf = (id: string) => sessions.get(subagents.get(id) ?? id)
   const initialServers = servers.resumo()
-  /** opencode keeps the servers with which it was started. Those that were switched off, removed or replaced count as stopped. */
+  /** opencode keeps the servers with which it was started. Those that were removed or replaced count as switched off. */
   const serversNow = () => {
-    const current = servers.resumo().filter(({ status }) => status !== 'parado')
+    const current = servers.resumo()
     return initialServers.map(
       server =>
         current.find(({ nome, id }) => nome === server.nome && id === server.id) ?? {
           ...server,
-          status: 'parado' as const,
+          enabled: false,
           tools: [],
         },
     )

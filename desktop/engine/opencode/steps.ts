@@ -83,9 +83,9 @@ const serversOf = ({ tool }: Call, servers: Server[]) =>
   servers.filter(({ nome }) => tool.startsWith(`${opencodeName(nome)}_`))
 
 /** Whether a call is for a server that the person has switched off or removed. */
-export const isForStoppedServer = (call: Call, servers: Server[]) => {
+export const isForDisabledServer = (call: Call, servers: Server[]) => {
   const meant = serversOf(call, servers)
-  return meant.length > 0 && meant.every(({ status }) => status === 'parado')
+  return meant.length > 0 && !meant.some(({ enabled }) => enabled)
 }
 
 /** Creates a question to the person about one of opencode's own tools. */

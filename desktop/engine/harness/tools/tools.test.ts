@@ -119,7 +119,7 @@ test('a command ends with its children at its timeout', async () => {
 test('servers with too many tools or too long descriptions don’t push out the engine’s own tools', () => {
   const schema = { type: 'object', properties: { a: { type: 'string', description: 'x'.repeat(50_000) } } }
   const all = Array.from({ length: 500 }, (_, at) => ({ nome: `t${at}`, descricao: '', schema: { ...schema } }))
-  const resumo = () => [{ nome: 'grande', id: 'g', status: 'online' as const, tools: all }]
+  const resumo = () => [{ nome: 'grande', id: 'g', enabled: true, status: 'online' as const, tools: all }]
   const offered = [...toolsFor(settings, { ...NO_SERVERS, resumo }, false).values()]
   // Model APIs refuse a request with more tools or longer descriptions.
   expect(offered).toHaveLength(128)
