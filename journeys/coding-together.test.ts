@@ -192,10 +192,12 @@ test('whoever takes over a session learns that their agents will be shown, and w
   await page.locator('#codeCoopBtn').click()
   await page.getByRole('button', { name: 'Passar a liderança para Bruno Melo' }).click()
   await page.getByRole('button', { name: 'Passar a liderança', exact: true }).click()
+  await other.locator('#codePrompt').fill('Some tudo')
   const question = other.locator('#coopLeadQuestion')
   await question.getByText('vê o que o agente faz em todos os seus projetos').waitFor()
   await question.getByRole('button', { name: 'Aceitar' }).click()
   await said(colleague, 'Pronto.').waitFor()
+  expect(await other.locator('#codePrompt').inputValue()).toBe('Some tudo')
   await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Assistir CO-OP' }).click()
   plans.Some = [says('Somei.')]

@@ -7,9 +7,11 @@ import { askConfirmation } from '../../kernel/dialog'
 import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
+import { showScreen } from '../../kernel/screen'
 import { state } from '../../kernel/state'
 import { coopToast } from '../../kernel/toast'
 import { isOnPrivateChannel } from '../engine-choices'
+import { activeProject, returnToPrompt } from '../project'
 import { codeNomeCurto } from '../recent-folders'
 import {
   dropSuggestion,
@@ -42,10 +44,13 @@ export const codeSalaAberta = (session: Session, room: Room, isAfterReload: bool
     const watched = state.codeAssistido
     // What was shown belongs to the previous host.
     codeSairDoViewer()
-    if (coopIsHost()) return showAgents(room)
+    if (coopIsHost()) showAgents(room)
+    else if (watched) codeAssistirSessao()
     if (!watched) return
-    codeAssistirSessao()
-    state.codeAssistido!.texto = watched.texto
+    // The person stays on the coding screen, with what they were writing.
+    showScreen('code')
+    const project = activeProject()
+    if (project) returnToPrompt(project, watched.texto)
   })
 }
 
