@@ -31,8 +31,15 @@ const retryAfterSeconds = ({ headers, body }: Answer) =>
     Number(headers['retry-after'] ?? body?.error_extra?.retry_after ?? body?.errors?.[0]?.extensions?.retry_in_seconds),
   )
 
-const refusalByTool = ({ name: app }: Tool, answer: Answer) => {
+const refusalByTool = ({ name: app }: Tool, answer: Answer, isLent: boolean) => {
   const { status, body } = answer
+  if (status === 401 && isLent) {
+    return new Refusal(
+      424,
+      'O {app} recusou a conta da empresa. Avise quem a administra, ou conecte a sua em Configurações → Integrações.',
+      { app },
+    )
+  }
   if (status === 401) {
     return new Refusal(424, 'O {app} recusou as credenciais. Confira se foram copiadas inteiras e conecte de novo.', {
       app,
@@ -57,8 +64,11 @@ const parsed = (text: string) => {
   return /^\s*</.test(text) ? '' : text
 }
 
-/** Returns a function that sends requests to a tool with the given credentials. */
-export const newAskTool = (outside: OutsideFetch, tool: Tool, credentials: Credentials): AskTool => {
+/**
+ * Returns a function that sends requests to a tool with the given credentials. With `isLent`, they are an organisation's, which
+ * its members can't correct.
+ */
+export const newAskTool = (outside: OutsideFetch, tool: Tool, credentials: Credentials, isLent = false): AskTool => {
   const { name: app } = tool
   const unconfirmed = () =>
     new Refusal(504, 'O {app} não confirmou a criação. Veja lá se a task já existe antes de tentar de novo.', { app })
@@ -91,7 +101,7 @@ export const newAskTool = (outside: OutsideFetch, tool: Tool, credentials: Crede
       })
     const status = tool.statusOf?.(answer) ?? answer.status
     if (status >= 500 && isCreation) throw unconfirmed()
-    if (status < 200 || status > 299) throw refusalByTool(tool, { ...answer, status })
+    if (status < 200 || status > 299) throw refusalByTool(tool, { ...answer, status }, isLent)
     const checked = v.safeParse(schema, answer.body)
     if (!checked.success) throw isCreation ? unconfirmed() : unreachable()
     return checked.output

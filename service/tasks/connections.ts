@@ -62,7 +62,7 @@ export const openConnections = async (store: Store, keys: KeyBox, outside: Outsi
       if (!decrypted)
         throw new Refusal(409, 'Conecte de novo a conta do {app} em Configurações → Integrações.', { app: tool.name })
       const credentials: Credentials = JSON.parse(decrypted)
-      const ask = newAskTool(outside, tool, credentials)
+      const ask = newAskTool(outside, tool, credentials, owner.startsWith('org:'))
       return {
         tool,
         /** The person that the account belongs to. */

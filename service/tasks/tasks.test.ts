@@ -102,6 +102,12 @@ test('people choose between their own account and that of their organisation', a
   }
   expect(await accountOf('user')).toContain('"t"')
   expect(await accountOf('org')).toContain('da-equipe')
+  // Its token expires, which only the organisation's administrator can mend.
+  vendors.script = { [`POST ${trello}/cards`]: responseWith(401, 'expired token') }
+  expect((await caio.call('/task/create', card)).body.error).toMatch(/^O Trello recusou a conta da empresa/)
+  await caio.call('/task/prefer', { provider: 'trello', use: 'user' })
+  expect((await caio.call('/task/create', card)).body.error).toMatch(/^O Trello recusou as credenciais/)
+  await caio.call('/task/prefer', { provider: 'trello', use: 'org' })
 
   // Credentials that were encrypted for one owner can't be opened for another.
   await service.backend.store.execute(
