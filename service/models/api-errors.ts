@@ -50,7 +50,9 @@ export const refusalByModel = (
   if (status === 402 || (status === 429 && !after && /quota|balance|billing|credit/i.test(complaint))) {
     return new Refusal(
       429,
-      'A conta desta API está sem saldo ou passou da cota. Confira o plano no site do fornecedor.',
+      isLent
+        ? 'A conta desta API está sem saldo ou passou da cota. Avise quem a administra, ou escolha outra IA.'
+        : 'A conta desta API está sem saldo ou passou da cota. Confira o plano no site do fornecedor.',
     )
   }
   if (status === 429) return tooManyRequests(after)

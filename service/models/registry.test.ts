@@ -55,15 +55,18 @@ const offered = async (person: Person) =>
     .filter(({ kind }: { kind: string }) => kind !== 'code')
     .map((one: { id: string }) => one.id)
 
-test('when the key of a company’s API stops working, the log says so, and members are told to ask whoever runs it', async () => {
+test('when the key of a company’s API stops working or its credit is used up, the log says so, and members are told to ask whoever runs it', async () => {
   const [chief, member] = await Promise.all([newPerson('orgadmin', 'padaria'), newPerson('member', 'padaria')])
   await chief.call('/admin/llm-save', entry('vencida', { apiKey: 'sk-vencida' }))
   const ask = { provider: 'vencida', messages: [{ role: 'user', content: 'oi' }] }
-  for (const status of [401, 401, 403]) {
+  for (const [status, reason] of [
+    [401, 'A API recusou a chave.'],
+    [401, 'A API recusou a chave.'],
+    [403, 'A API recusou a chave.'],
+    [402, 'A conta desta API está sem saldo ou passou da cota.'],
+  ] as const) {
     api.refusal = status
-    expect((await member.call('/chat', ask)).body.error).toBe(
-      'A API recusou a chave. Avise quem a administra, ou escolha outra IA.',
-    )
+    expect((await member.call('/chat', ask)).body.error).toBe(`${reason} Avise quem a administra, ou escolha outra IA.`)
   }
   // Redirects to ever new addresses add only one line to the log, and members see none of the addresses.
   for (const place of ['interno-1', 'interno-2']) {
@@ -75,6 +78,7 @@ test('when the key of a company’s API stops working, the log says so, and memb
   expect(logged).toEqual([
     expect.stringMatching(/^\d{4}-\d\d-\d\dT\S+ The model API vencida fails: status 401$/),
     expect.stringContaining('status 403'),
+    expect.stringContaining('status 402'),
     expect.stringContaining('http://interno-1.exemplo'),
   ])
 })
