@@ -18,8 +18,17 @@ test('a document and a tool server that an organisation’s admin shares reach a
   for (const name of ['Admin', 'Conhecimento', 'Novo projeto de conhecimento']) await press(name)
   await page.getByLabel('Nome do novo projeto:').getByRole('textbox').fill('Manuais')
   await press('Salvar')
+  // Another admin has the same base open.
+  const other = await page.context().newPage()
+  await other.goto(service.url)
+  const pressThere = (name: string) => other.getByRole('button', { name, exact: true }).first().click()
+  for (const name of ['Admin', 'Conhecimento']) await pressThere(name)
+  await other.getByText('Nenhum documento nesta base ainda.').waitFor()
   const [name, bytes] = ['piscina.md', Buffer.from('A água da piscina é aquecida somente aos sábados.')]
   await page.getByLabel('Adicionar arquivo').setInputFiles({ name, mimeType: 'text/markdown', buffer: bytes })
+  await page.getByRole('button', { name: 'Editar .md: piscina.md' }).waitFor()
+  await pressThere('Atualizar')
+  await other.getByRole('button', { name: 'Ver .md: piscina.md' }).waitFor()
   await press('Editar .md: piscina.md')
   await page.getByRole('textbox', { name: 'piscina.md' }).fill('A piscina abre **às dez**.')
   await press('Salvar')

@@ -12,9 +12,19 @@ import { refuseWhileViewingAs } from '../company/change'
 import { organisationName, organisations } from '../company/lists'
 import { fmtNum, isVisible, seesPlatform } from '../company/role'
 import { consoleTabs } from '../company/tabs'
-import { adminKnowledgeManage, hasSharedBases, organisationBase, shortDate } from './organisation-base'
+import {
+  adminKnowledgeManage,
+  hasSharedBases,
+  loadOrganisationBase,
+  organisationBase,
+  shortDate,
+} from './organisation-base'
 
 const summary = newSource('knowledge', () => callService(knowledgeSummary, {}).then(({ projects }) => projects))
+
+/** Loads all that the tab shows: other admins may have added projects and documents. */
+const load = () =>
+  Promise.all([summary.load(), loadProjects(), loadOrganisationBase(), seesPlatform() && organisations.load()])
 
 /** A click handler that changes a project, and then loads the summary again. */
 const changeThenReload =
@@ -86,7 +96,7 @@ const overview = (projects: KnowledgeSummary[]) => html`
   <header class="row console-head">
     <h2>Bases de conhecimento por projeto</h2>
     <div class="row">
-      ${wordButton(t('Atualizar'), summary.load, '', 'refresh-cw')}
+      ${wordButton(t('Atualizar'), load, '', 'refresh-cw')}
       ${newProject()}
     </div>
     ${totals(projects)}
@@ -111,7 +121,7 @@ consoleTabs.add({
   label: 'Conhecimento',
   icon: 'brain',
   order: 50,
-  enter: () => Promise.all([summary.load(), loadProjects(), seesPlatform() && organisations.load()]),
+  enter: load,
   view: () =>
     summary.view(all => {
       const projects = all.filter(isVisible)

@@ -32,6 +32,11 @@ export const hasSharedBases = () => shared().length > 0 && !state.viewAs
 const shared = () => state.kbProjects.filter(({ isOwn }) => !isOwn)
 const shownProjectId = () => (projectById(open.projectId) ?? shared()[0]).id
 
+/** Loads the documents of the base that shows. One that shows for the first time is loaded by the view. */
+export const loadOrganisationBase = async () => {
+  if (hasSharedBases()) await loadBase({ scope: 'project', projectId: shownProjectId() })
+}
+
 export const adminKnowledgeManage = (projectId: string) => {
   open.projectId = projectId
   void loadBase({ scope: 'project', projectId })
