@@ -21,12 +21,16 @@ const outsideApi = async () => {
     heard: [] as (string | undefined)[],
     movedTo: '',
     refusal: 401,
+    listDelayMs: 0,
+    hasList: true,
   }
   const server = createServer((request, response) => {
     api.heard.push(request.headers.authorization)
     if (api.movedTo) return response.writeHead(302, { location: api.movedTo + request.url }).end()
-    if (request.url === '/v1/models')
-      return response.end(JSON.stringify({ data: [null, ...api.models.map(id => ({ id }))] }))
+    if (request.url === '/v1/models') {
+      const list = JSON.stringify({ data: [null, ...api.models.map(id => ({ id }))] })
+      return setTimeout(() => response.writeHead(api.hasList ? 200 : 404).end(list), api.listDelayMs)
+    }
     const isKeyRight = request.headers.authorization === `Bearer ${KEY}`
     const error = { error: { message: isKeyRight ? 'you must provide a model' : `Incorrect API key: ${KEY}` } }
     response.writeHead(isKeyRight ? 400 : api.refusal).end(JSON.stringify(error))
@@ -216,6 +220,22 @@ test('the models stay while the list can’t be read', async () => {
   await save()
   api.movedTo = ''
   expect((await ana.call('/me/llm-list')).body.providers).toMatchObject([{ models: ['m1', 'm2'], defaultModel: 'm1' }])
+})
+
+test('whoever corrects an API whose check has failed sees that it works again, even if it has no list of models', async () => {
+  const save = async () => {
+    await ana.call('/me/llm-save', entry('corrigida'))
+    return (await ana.call('/me/llm-list')).body.providers[0].modelsRefreshError
+  }
+  api.listDelayMs = 200
+  for (const hasList of [true, false]) {
+    Object.assign(api, { hasList, movedTo: new URL(stranger.url).origin })
+    await save()
+    await expect.poll(save).toBeTruthy()
+    api.movedTo = ''
+    expect(await save()).toBeUndefined()
+  }
+  Object.assign(api, { hasList: true, listDelayMs: 0 })
 })
 
 test("an API that switches to another protocol fails at once, and doesn't delay other model lists", async () => {

@@ -122,7 +122,12 @@ export const openRegistry = async ({
   const checkList = async (row: Row) => {
     const now = Date.now()
     await store.execute('update model_apis set checked_at = ? where id = ?', [now, row.id])
-    const record: StoredApi = { ...row.record, modelsCheckedAt: now }
+    const record: StoredApi = {
+      ...row.record,
+      modelsCheckedAt: now,
+      modelsRefreshError: undefined,
+      modelsRefreshValues: undefined,
+    }
     try {
       const found = await listModels(fetchFor(row), record, keyOf(row))
       await write(row, found?.length ? updateModelList(record, found, now) : record)
@@ -131,7 +136,7 @@ export const openRegistry = async ({
       const { error: modelsRefreshError, values: modelsRefreshValues } = error.refused
       if (closed) return
       await write(row, { ...record, modelsRefreshError, modelsRefreshValues })
-      if (row.from_setup && modelsRefreshError !== record.modelsRefreshError)
+      if (row.from_setup && modelsRefreshError !== row.record.modelsRefreshError)
         warnOperator(`${setupName(row)} doesn't tell its models: ${error.message}`)
     }
   }
@@ -306,6 +311,9 @@ export const openRegistry = async ({
       // Without models there is nothing to choose from, so wait for the list. Otherwise it is read in the background.
       const [row] = await rows('where id = ?', [id])
       if (row && !entry.models.length) await checkList(row)
+      // The owner may have entered a new key because the last check failed, and looks whether that has helped.
+      else if (row?.record.modelsRefreshError)
+        await Promise.race([checkList(row), wait(LIST_WAIT_MS, undefined, { ref: false })])
       else nap.abort()
     },
     async remove(owner: Owner, id: string) {

@@ -31,8 +31,6 @@ export const updateModelList = (record: StoredApi, found: string[], now: number)
     ...withModels(record, models),
     listed: found,
     modelsRefreshedAt: now,
-    modelsRefreshError: undefined,
-    modelsRefreshValues: undefined,
     modelUpdate: changed
       ? {
           unread: true,
