@@ -311,8 +311,8 @@ export const openRegistry = async ({
       // Without models there is nothing to choose from, so wait for the list. Otherwise it is read in the background.
       const [row] = await rows('where id = ?', [id])
       if (row && !entry.models.length) await checkList(row)
-      // The owner may have entered a new key because the last check failed, and looks whether that has helped.
-      else if (row?.record.modelsRefreshError)
+      // The owner enters a new key because the last check failed, and looks whether that has helped.
+      else if (entry.apiKey && row?.record.modelsRefreshError)
         await Promise.race([checkList(row), wait(LIST_WAIT_MS, undefined, { ref: false })])
       else nap.abort()
     },
