@@ -15,18 +15,27 @@ test('a document and a tool server that an organisation’s admin shares reach a
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
   await signUp(page, service.url, ana, 'CHEFE')
 
-  for (const name of ['Admin', 'Conhecimento', 'Novo projeto de conhecimento']) await press(name)
-  await page.getByLabel('Nome do novo projeto:').getByRole('textbox').fill('Manuais')
-  await press('Salvar')
-  // Another admin has the same base open.
+  for (const name of ['Admin', 'Conhecimento']) await press(name)
+  for (const project of ['Rascunhos', 'Manuais']) {
+    await press('Novo projeto de conhecimento')
+    await page.getByLabel('Nome do novo projeto:').getByRole('textbox').fill(project)
+    await press('Salvar')
+    await page.getByRole('button', { name: `Apagar projeto: ${project}` }).waitFor()
+  }
+  // Another admin has looked at both bases.
   const other = await page.context().newPage()
   await other.goto(service.url)
   const pressThere = (name: string) => other.getByRole('button', { name, exact: true }).first().click()
-  for (const name of ['Admin', 'Conhecimento']) await pressThere(name)
+  for (const name of ['Admin', 'Conhecimento', 'Editar base (documentos): Manuais']) await pressThere(name)
   await other.getByText('Nenhum documento nesta base ainda.').waitFor()
+  await pressThere('Editar base (documentos): Rascunhos')
+  await press('Editar base (documentos): Manuais')
   const [name, bytes] = ['piscina.md', Buffer.from('A água da piscina é aquecida somente aos sábados.')]
   await page.getByLabel('Adicionar arquivo').setInputFiles({ name, mimeType: 'text/markdown', buffer: bytes })
   await page.getByRole('button', { name: 'Editar .md: piscina.md' }).waitFor()
+  await press('Apagar projeto: Rascunhos')
+  await page.getByRole('dialog').getByRole('button', { name: 'Apagar' }).click()
+  await page.getByRole('button', { name: 'Apagar projeto: Rascunhos' }).waitFor({ state: 'detached' })
   await pressThere('Atualizar')
   await other.getByRole('button', { name: 'Ver .md: piscina.md' }).waitFor()
   await press('Editar .md: piscina.md')

@@ -22,9 +22,12 @@ import {
 
 const summary = newSource('knowledge', () => callService(knowledgeSummary, {}).then(({ projects }) => projects))
 
-/** Loads all that the tab shows: other admins may have added projects and documents. */
+/**
+ * Loads all that the tab shows, since other admins may have changed it. The projects decide whose documents show: if the chosen
+ * one was deleted, those of another.
+ */
 const load = () =>
-  Promise.all([summary.load(), loadProjects(), loadOrganisationBase(), seesPlatform() && organisations.load()])
+  Promise.all([summary.load(), loadProjects().then(loadOrganisationBase), seesPlatform() && organisations.load()])
 
 /** A click handler that changes a project, and then loads the summary again. */
 const changeThenReload =

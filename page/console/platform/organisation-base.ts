@@ -32,7 +32,7 @@ export const hasSharedBases = () => shared().length > 0 && !state.viewAs
 const shared = () => state.kbProjects.filter(({ isOwn }) => !isOwn)
 const shownProjectId = () => (projectById(open.projectId) ?? shared()[0]).id
 
-/** Loads the documents of the base that shows. One that shows for the first time is loaded by the view. */
+/** Loads the documents of the base that shows. */
 export const loadOrganisationBase = async () => {
   if (hasSharedBases()) await loadBase({ scope: 'project', projectId: shownProjectId() })
 }
