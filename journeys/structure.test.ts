@@ -77,7 +77,7 @@ test('a plan can be created, edited, run by branch or as a whole, and exported',
   expect(name.x + name.width).toBeLessThan((await action.boundingBox())!.x)
   await page.keyboard.press('Escape')
 
-  await card(page).getByRole('button', { name: 'Responder só este ramo' }).nth(1).click()
+  await card(page).getByRole('button', { name: 'Responder só este ramo: Parcerias' }).click()
   await card(page).getByText('executado: ramo: Parcerias').waitFor()
   await conversation(page).locator('summary', { hasText: '▶️ Responda SOMENTE o ramo "Parcerias"' }).click()
   await conversation(page).getByText('→ Escolher o canal').waitFor()

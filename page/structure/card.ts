@@ -46,6 +46,7 @@ const branch = (thread: Thread, message: ChatMessage, { nome, detalhe }: Branch,
         : html`<button
             class="btn quiet small"
             title="Executar só este ramo"
+            aria-label="${t('Responder só este ramo')}: ${nome}"
             ?disabled=${!!state.answering}
             @click=${() => executarRamoEstrutura(thread, message, at)}
           >${icon('play')}<span>Responder só este ramo</span></button>`
