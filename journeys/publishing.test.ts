@@ -149,6 +149,11 @@ test('a link that is published again stays valid although the request to end it 
   await endLink()
   await tried
   await page.unroute('**/public/thread-unpublish')
+  await page.getByRole('button', { name: 'Modo Cofre' }).first().press('Enter')
+  // A second Enter, pressed by mistake, sends nothing private to the cloud.
+  await page.waitForTimeout(350)
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
   await page.getByRole('button', { name: 'Modo Cofre' }).first().click()
   await page.getByRole('button', { name: 'Enviar para a nuvem' }).click()
   link = await publish()

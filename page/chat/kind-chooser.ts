@@ -27,7 +27,7 @@ export const toggleThreadKind = async () => {
   const text = t(
     'Esta thread é Modo Cofre: privada, com IA local.\n\nAo mudar para Sincronizada, a conversa inteira, e não só as novas mensagens, é enviada para a nuvem e aparece nos seus outros aparelhos. As respostas passam a vir da IA na nuvem.',
   )
-  if (await askConfirmation(text, t('Enviar para a nuvem'))) setThreadKind(thread, 'sync')
+  if (await askConfirmation(text, t('Enviar para a nuvem'), true)) setThreadKind(thread, 'sync')
 }
 
 /** Whether a test of the person's own model server is running. */
