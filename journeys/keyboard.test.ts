@@ -54,6 +54,10 @@ test('sign-up, chat, files and rooms work by keyboard, and screen readers announ
   api.answer = () => {}
   await page.keyboard.type('Espere')
   await page.keyboard.press('Enter')
+  await write('Digite seu prompt...', 'E depois?')
+  await page.keyboard.press('Enter')
+  // Otherwise, people would take the end of this answer for that of the next one.
+  await expect.poll(heard).toContain('Aguarde a resposta da IA terminar para continuar.')
   await press('Parar a resposta da IA')
   await expect.poll(heard).toContain('Resposta interrompida antes de começar. Envie de novo quando quiser.')
   expect(await focusedName()).toBe('Digite seu prompt...')
@@ -87,6 +91,7 @@ test('sign-up, chat, files and rooms work by keyboard, and screen readers announ
     'A resposta está pronta.',
     'Arquivo lido: ficha.pdf',
     'A resposta está pronta.',
+    'Aguarde a resposta da IA terminar para continuar.',
     'Resposta interrompida antes de começar. Envie de novo quando quiser.',
     `Sessão CO-OP criada. Código da sala: ${room}`,
     'Bruno Melo: Oi, Ana!',

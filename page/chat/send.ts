@@ -1,3 +1,4 @@
+import { announce } from '../kernel/announce'
 import { now } from '../kernel/clock'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
@@ -166,7 +167,9 @@ export const sendButtonText = (thread: Thread, text: string, fields?: Partial<Ch
 /** Sends the contents of the prompt box. They stay there if they are refused, or while the thread is being answered. */
 export const sendMessage = async () => {
   const open = activeThread()
-  if (isAtGates || (open && state.answering === open) || !hasPrompt(open)) return
+  if (isAtGates || !hasPrompt(open)) return
+  // On the screen, the Stop button shows it.
+  if (open && state.answering === open) return announce(waitForReplyText())
   if (state.answering) return tellBusy()
   const thread = open ?? beginOpenChat()
   await submit({ ...promptFor(thread, state.promptText.trim()), isTyped: true }, tellRefusal)
