@@ -2,7 +2,7 @@ import './panel.css'
 import { guard } from 'lit-html/directives/guard.js'
 import { displayKey } from '../kernel/appearance'
 import { closeDrawers } from '../kernel/frame'
-import { icon, iconButton, wordButton } from '../kernel/icon'
+import { icon, iconButton, rowAction, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { newTable, type Piece } from '../kernel/table'
@@ -34,7 +34,7 @@ const promptList = (thread: Thread, hidden: boolean) =>
           ? (['heart', t('Seu prompt favoritado'), 'love'] as const)
           : (['star', t('Resposta favoritada'), 'on'] as const)
       return html`<div class="row panel-line">
-        ${iconButton(iconName, label, () => removeFavoriteFromList(thread, at), { look })}
+        ${iconButton(iconName, label, () => removeFavoriteFromList(thread, at), { look, pressed: true })}
         <button class="grow" title=${favorite.content} @click=${() => goTo(thread, favorite.messageIndex)}>
           <span class="cut">${cutText(favorite.content)}</span><small>${formatDate(favorite.timestamp)}</small>
         </button>
@@ -53,9 +53,12 @@ const promptList = (thread: Thread, hidden: boolean) =>
     ${thread.activities.map(
       (activity, at) => html`<div class="row panel-line">
         <div class="grow"><span class="cut" title=${activity.summary}>${activity.summary}</span><small>${formatDate(activity.timestamp)}</small></div>
-        ${iconButton('undo', t('Voltar'), () => restoreToActivity(thread, at), {
-          title: t('Voltar a este ponto (as mensagens seguintes ficam ocultas, não são apagadas)'),
-        })}
+        ${rowAction(
+          'undo',
+          t('Voltar a este ponto (as mensagens seguintes ficam ocultas, não são apagadas)'),
+          activity.summary,
+          () => restoreToActivity(thread, at),
+        )}
       </div>`,
     )}
     ${thread.favorites.length || thread.activities.length ? '' : html`<p class="faint">Nenhum prompt.</p>`}
