@@ -43,10 +43,10 @@ test('a document and a tool server that an organisation’s admin shares reach a
   await press('Salvar')
   await page.getByRole('dialog').getByText('A piscina abre às dez.').waitFor()
   await page.getByRole('dialog').getByRole('button', { name: 'Fechar' }).last().click()
-  // A newer version would take this text along.
+  // A newer version would take this text along, as screen readers say at once.
   const newer = { name, mimeType: 'text/markdown', buffer: Buffer.from('A piscina está fechada.') }
   await page.getByLabel('Adicionar arquivo').setInputFiles(newer)
-  await page.getByRole('dialog').getByText('esse texto se perde').waitFor()
+  await page.getByRole('dialog', { description: 'esse texto se perde' }).waitFor()
   await page.keyboard.press('Escape')
 
   await press('MCP')

@@ -16,6 +16,8 @@ interface Dialog {
   title: string
   body?: () => unknown
   footer?: () => unknown
+  /** Set for questions whose body says what an answer does: screen readers then read it before the focused button. */
+  isReadOut?: boolean
   /** Classes of the box: `wide`, or one of the feature's own. */
   look?: string
   /** Runs whenever the dialog has closed, by code or by the person. */
@@ -152,7 +154,7 @@ export const dialogs = (beside: unknown) => [
       overlay({
         id: `dialog-${entry.key}`,
         label: entry.title,
-        about: entry.look === 'says' && entry.body ? `says-${entry.key}` : undefined,
+        about: entry.isReadOut && entry.body ? `says-${entry.key}` : undefined,
         leave: event => leave(entry, event),
         content: html`<div class="modal ${entry.look ?? ''}">
             <header>
@@ -169,9 +171,10 @@ export const dialogs = (beside: unknown) => [
 ]
 
 /** Makes a dialog of a text: the first paragraph is the title, the rest explains it. */
-const textDialog = (text: string): Pick<Dialog, 'title' | 'look' | 'body'> => {
+const textDialog = (text: string): Pick<Dialog, 'title' | 'look' | 'isReadOut' | 'body'> => {
   const [title, ...rest] = text.split('\n\n')
-  return { title, look: 'says', body: rest.length ? () => html`<p class="muted">${rest.join('\n\n')}</p>` : undefined }
+  const body = rest.length ? () => html`<p class="muted">${rest.join('\n\n')}</p>` : undefined
+  return { title, look: 'says', isReadOut: true, body }
 }
 
 /** Opens a dialog that asks for something. Resolves to what the dialog passes to `answer`, which closes it, or else to null. */
@@ -199,7 +202,7 @@ export const showAlert = (text: string) =>
 export const askConfirmation = async (text: string, yes = t('Continuar'), danger = false, about?: () => unknown) =>
   !!(await openQuestion<true>(answer => ({
     ...textDialog(text),
-    ...(about && { body: about, look: 'wide' }),
+    ...(about && { body: about, look: 'wide', isReadOut: false }),
     footer: () => [
       wordButton(t('Cancelar'), () => answer(), '', '', { autofocus: danger }),
       wordButton(yes, () => answer(true), danger ? 'danger' : 'go', '', { autofocus: !danger }),

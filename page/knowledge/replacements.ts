@@ -44,6 +44,7 @@ const askReplaced = (existing: KnowledgeDocument[], newer: string[]) =>
         existing.length > 1
           ? t('{n} documentos com estes nomes já estão na base', { n: existing.length })
           : t('Um documento com este nome já está na base'),
+      isReadOut: true,
       body: () => html`<p class="muted">Marque o que dá lugar ao novo. Com os dois na base, as respostas podem usar o antigo.</p>
         ${documentRows(existing, row)}`,
       footer: () => html`

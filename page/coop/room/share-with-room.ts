@@ -16,6 +16,7 @@ const askToShare = (unshared: ChatMessage[]) =>
     const first = unshared.find(({ role }) => role === 'user') ?? unshared[0]
     return {
       title: t('Mostrar também o que foi dito fora da sala?'),
+      isReadOut: true,
       body: () => html`
         <p>${t('Mensagens de fora da sala nesta thread: {n}. Começam assim:', { n: unshared.length })}</p>
         <blockquote class="coop-alone" dir="auto">${shortened(readableText(first))}</blockquote>`,
