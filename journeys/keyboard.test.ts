@@ -153,6 +153,8 @@ test('a coding agent works by keyboard, and screen readers announce each of its 
   await page.keyboard.press('Enter')
   const waitsForYou = 'O agente espera por você:'
   await expect.poll(heard).toContain(`${waitsForYou} Editar o arquivo: preço.txt`)
+  // People who come by with the Tab key hear how far it goes.
+  await page.getByRole('button', { name: 'Sempre', description: 'qualquer arquivo do projeto' }).waitFor()
   await press('Permitir uma vez', 'Shift+Tab')
   await expect.poll(heard).toContain(`${waitsForYou} Qual cor?`)
   expect(await focusedName()).toBe('Diga o que precisa nesta pasta…')

@@ -107,8 +107,9 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
   }
   const { change, always, source } = card.pedido
   const isForFolder = canBeTrusted(source)
-  const button = (reply: Reply, look = '') =>
-    wordButton(t(REPLIES[reply]), () => codeResponderPermissao(project, card, reply), `small ${look}`)
+  const note = alwaysNote(card.pedido)
+  const button = (reply: Reply, look = '', title?: string) =>
+    wordButton(t(REPLIES[reply]), () => codeResponderPermissao(project, card, reply), `small ${look}`, '', { title })
   return html`<section class="chat-card asks-you">
     <header>${icon('shield')}<strong>${title}</strong>${change ? changeCounts(...diffCounts(change)) : nothing}</header>
     <div class="chat-card-body">
@@ -119,7 +120,7 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
       // On a colleague's project, only the colleague can answer.
       !project.suggestToHost
         ? html`<footer>
-            ${button('once', 'go')} ${always ? button('always') : nothing}
+            ${button('once', 'go')} ${always ? button('always', '', note) : nothing}
             ${
               isForFolder
                 ? wordButton(t('Aprovar p/ esta pasta'), () => codeAprovarSessao(project, card), 'small', '', {
@@ -129,7 +130,7 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
             }
             ${button('reject', 'quiet')}
             <p class="minor reach">
-              ${alwaysNote(card.pedido)}
+              ${note}
               ${isForFolder ? html`<span>“Aprovar p/ esta pasta” vale também nas próximas sessões.</span>` : nothing}
             </p>
           </footer>`
