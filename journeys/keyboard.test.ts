@@ -72,6 +72,7 @@ test('sign-up, chat, files and rooms work by keyboard, and screen readers announ
   await expect.poll(focusedName).toBe('Gerenciar sessão')
 
   const colleague = await (await newDevice()).newPage()
+  const { heard: heardByColleague } = await byKeyboard(colleague)
   await signInNewAccount(colleague, service.url, bruno, service.invite)
   await colleague.goto(`${service.url}/?coop=${room}`)
   await colleague.getByRole('button', { name: 'Chat da Sessão' }).click()
@@ -96,6 +97,13 @@ test('sign-up, chat, files and rooms work by keyboard, and screen readers announ
     `Sessão CO-OP criada. Código da sala: ${room}`,
     'Bruno Melo: Oi, Ana!',
   ])
+
+  await press('Gerenciar sessão', 'Shift+Tab')
+  await press('Passar a liderança para Bruno Melo')
+  await press('Passar a liderança')
+  await expect
+    .poll(async () => (await heardByColleague()).at(-1))
+    .toMatch(/^Ana Prado quer passar a liderança .* usa os modelos da sua conta\.$/)
 })
 
 test('screen readers announce the concierge’s answers and waiting actions while it covers the page', async () => {

@@ -109,8 +109,10 @@ const followMeta = (session: Session, room: Room, meta: RoomMeta | null) => {
     )
   }
   if (meta.next === session.selfId && candidate !== meta.next) {
-    const nome = coopParticipant(meta.host)?.name || t('Alguém')
-    announce(t('{nome} quer passar a liderança desta sessão para você.', { nome }))
+    const name = coopParticipant(meta.host)?.name || t('Alguém')
+    const question =
+      'quer passar a liderança desta sessão para você. Quem entrar depois como convidado usa os modelos da sua conta.'
+    announce(`${name} ${t(question)}`)
   }
   if (isMine && previousHost === meta.host && candidate && !meta.next && coopParticipant(candidate)) {
     coopToast(t('{nome} prefere não liderar agora.', { nome: coopParticipant(candidate)!.name }))
