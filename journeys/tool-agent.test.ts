@@ -117,7 +117,9 @@ test('tool calls can be approved, refused, or approved for the whole thread', as
   await expect
     .poll(async () => (await heard()).slice(-4))
     .toEqual([
-      ...['ler', 'apagar', 'marcar'].map(tool => `A IA espera a sua aprovação para usar ${tool}, de agenda.`),
+      'A IA espera a sua aprovação para usar ler, de agenda. "dia": 3',
+      'A IA espera a sua aprovação para usar apagar, de agenda.',
+      'A IA espera a sua aprovação para usar marcar, de agenda. "dia": 4',
       'A resposta está pronta.',
     ])
   expect(toolResults()).toEqual([

@@ -9,11 +9,21 @@ import { html, nothing, redraw } from '../../kernel/markup'
 import type { ChatMessage } from '../../threads/message'
 import { isWrittenElsewhere, watchLock } from '../../threads/message-locks'
 import { isVault, type Thread } from '../../threads/thread'
-import { canTrustServers, isTrusted, type McpToolCard, mcpAgentDecidir, signIn, stepOf, trustServer } from './calls'
+import {
+  CHANGED_WARNING,
+  canTrustServers,
+  isTrusted,
+  type McpToolCard,
+  mcpAgentDecidir,
+  signIn,
+  stepOf,
+  trustServer,
+  VAULT_WARNING,
+} from './calls'
 import { DISCARDED_RESULT } from './loop'
 import { mcpImagensDe } from './picture-addresses'
 import { storedPictureView } from './pictures'
-import { argsText, chosenOption, type McpPreCallQuestion } from './questions'
+import { argsGist, argsText, chosenOption, type McpPreCallQuestion } from './questions'
 
 const MCP_CARD_ROTULOS = {
   pendente: ['hourglass', 'aguardando aprovação'],
@@ -142,11 +152,6 @@ const output = (card: McpToolCard) => {
 const note = (name: IconName, text: string, look = '') =>
   html`<p class="minor row chat-card-part mcp-note ${look}">${icon(name)}${text}</p>`
 
-const VAULT_WARNING =
-  'Esta thread é privada (Modo Cofre), mas o servidor {servidor} recebe os argumentos desta chamada.'
-
-const CHANGED_WARNING = 'Esta ferramenta mudou desde a última vez. Confira os argumentos antes de aprovar.'
-
 /** A call that waits for the person's decision, with everything that it would do. */
 const waitingCall = (thread: Thread, card: McpToolCard) => {
   const { servidor, tool, mudou, perguntas = [] } = card
@@ -165,10 +170,8 @@ const waitingCall = (thread: Thread, card: McpToolCard) => {
 const callLine = (card: McpToolCard) => {
   const { servidor, tool, nomeFn } = card
   const name = tool || nomeFn
-  // The beginning of the arguments, to tell calls of the same tool apart.
-  const gist = argsText(card).slice(1, 200).replace(/\s+/g, ' ').replace(/}$/, '')
   const head = html`${icon('plug')}<span><strong>MCP</strong> <span class="server">${servidor || '?'}</span> <code>${name}</code></span>
-    <span class="gist cut">${gist}</span>${stateLine(card)}`
+    <span class="gist cut">${argsGist(card)}</span>${stateLine(card)}`
   const parts = output(card)
   return parts.length
     ? html`<details>
