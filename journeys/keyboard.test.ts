@@ -130,6 +130,8 @@ test('screen readers announce the concierge’s answers and waiting actions whil
   await page.keyboard.press('Enter')
   await expect.poll(heard).toContain('O Concierge espera por você: Criar skill personalizada')
   api.answer = says('Criei.')
+  // People who come by with the Tab key hear why it waits, and all that it would do.
+  await page.getByRole('button', { name: 'Executar', description: /^Espera por você: .* Ler/ }).waitFor()
   await press('Executar', 'Shift+Tab')
   await expect.poll(async () => (await heard()).at(-1)).toBe('O Concierge respondeu.')
   expect(await focusedName()).not.toBe('')

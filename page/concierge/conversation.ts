@@ -38,27 +38,39 @@ const threadAndReaders = (card: ActionCard): string => {
   return [t('Na thread "{titulo}"', { titulo: thread.title }), ...otherReaders(thread)].join(' · ')
 }
 
-/** The details of an action that waits for a click: all of what would happen, and where. */
-const details = (card: ActionCard) => {
+/** The details of an action that waits for a click: where it would happen, and all of what. Either may be empty. */
+const detailsOf = (card: ActionCard) => {
   const { sub, whole = sub } = ACOES[card.id]
-  const text = revealAll(whole?.(card.args, aimOf(card).thread) ?? '')
-  const place = threadAndReaders(card)
+  return [threadAndReaders(card), revealAll(whole?.(card.args, aimOf(card).thread) ?? '')]
+}
+
+const details = (card: ActionCard) => {
+  const [place, text] = detailsOf(card)
   return html`${place ? html`<small>${place}</small>` : nothing}${text ? html`<p dir="auto">${text}</p>` : nothing}`
 }
+
+const HELD_BECAUSE = 'Espera por você: o Concierge leu textos que você não escreveu, e eles podem ter pedido isto.'
+
+/** What screen readers say with an action's button, which the Tab key reaches without passing the rest of the card. */
+const spokenDetails = (card: ActionCard) =>
+  [card.heldRequest && t(HELD_BECAUSE), ...detailsOf(card)].filter(Boolean).join('\n\n')
 
 /** The arguments of an action in one line. */
 export const summaryOf = ({ id, args }: ActionCard, longest: number) => (ACOES[id].sub?.(args) ?? '').slice(0, longest)
 
+const awaitsClick = (card: ActionCard) => card.status === 'proposta' && needsClick(card, concierge.talk)
+
 /** A card's state, or its button. If several cards wait, the highlighted button is not theirs but the one for all of them. */
 const stateOf = (card: ActionCard, isAlone: boolean) => {
   if (card.status === 'rodando' || card.isAllowed) return html`<span class="row runs">${spinner()}Executando</span>`
-  if (card.status !== 'feita') return wordButton(t('Executar'), () => clickAction(card), `small ${isAlone ? 'go' : ''}`)
+  if (card.status !== 'feita') {
+    const title = awaitsClick(card) ? spokenDetails(card) : undefined
+    return wordButton(t('Executar'), () => clickAction(card), `small ${isAlone ? 'go' : ''}`, '', { title })
+  }
   const canUndo = !!card.undo && card.afterOthers
   return html`<span class="row ok ${canUndo ? 'brief' : ''}">${icon('check')}<span>Concluído</span></span>
     ${canUndo ? wordButton(t('Desfazer'), () => undoAction(card), 'small') : nothing}`
 }
-
-const awaitsClick = (card: ActionCard) => card.status === 'proposta' && needsClick(card, concierge.talk)
 
 const cardAcao = (card: ActionCard, isAlone: boolean) => {
   const { icone, rotulo } = ACOES[card.id]
@@ -80,8 +92,8 @@ const cardAcao = (card: ActionCard, isAlone: boolean) => {
 const question = (cards: ActionCard[]) =>
   cards.length
     ? html`<div class="minor row why">
-        <span class="grow">Espera por você: o Concierge leu textos que você não escreveu, e eles podem ter pedido isto.</span>
-        ${cards.length > 1 ? wordButton(t('Executar tudo'), () => allowActions(cards), 'small go') : nothing}
+        <span class="grow">${t(HELD_BECAUSE)}</span>
+        ${cards.length > 1 ? wordButton(t('Executar tudo'), () => allowActions(cards), 'small go', '', { title: t(HELD_BECAUSE) }) : nothing}
       </div>`
     : nothing
 
