@@ -63,6 +63,7 @@ test('sign-up, chat, files and rooms work by keyboard, and screen readers announ
   expect(await focusedName()).toBe('Digite seu prompt...')
 
   await press('Co-Op: colaborar nesta thread', 'Shift+Tab')
+  await page.getByRole('button', { description: 'Quem entrar lê toda a conversa até aqui.' }).waitFor()
   await press('Iniciar nova sessão CO-OP')
   const code = page.getByLabel('Código da sala (compartilhe):')
   await expect.poll(() => code.inputValue()).toMatch(/^\w{8}$/)

@@ -52,7 +52,7 @@ const codeField = (id: string, placeholder: string, autofocus = false) => html`<
   aria-label=${t('Código da sala')}
 />`
 
-/** Says, before the room opens, what people who join will be able to read. */
+/** Says, before the room opens, what people who join will be able to read. Screen readers say it with the buttons. */
 const sharingNote = (room?: string) =>
   room
     ? t('Quem entrar lê o que já foi dito em sala. Do que você escreveu sozinho desde então, perguntamos antes.')
@@ -67,6 +67,7 @@ const before = () => {
         room
           ? html`<button
               class="btn go"
+              title=${sharingNote(room)}
               @click=${() => {
                 close?.()
                 void coopReopenSession()
@@ -74,7 +75,7 @@ const before = () => {
             >${icon('refresh-cw')}<span>${t('Reabrir sessão (sala {codigo})', { codigo: room })}</span></button>`
           : nothing
       }
-      <button class="btn ${room ? '' : 'go'}" @click=${() => coopStartSession()}>
+      <button class="btn ${room ? '' : 'go'}" title=${sharingNote(room)} @click=${() => coopStartSession()}>
         ${icon('play')}<span>Iniciar nova sessão CO-OP</span>
       </button>
       <p class="faint">${sharingNote(room)}</p>
