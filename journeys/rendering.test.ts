@@ -204,7 +204,7 @@ test('stars, favourites and a rewind stay with the thread', async () => {
   const second = list.locator('.line', { hasText: 'Resposta dois' })
   await rate(second.locator('.bubble-rating'), 4)
   await second.getByRole('button', { name: 'Favoritar esta resposta' }).click()
-  await page.getByRole('button', { name: /^Voltar a este ponto .*: um$/ }).click()
+  await page.getByRole('button', { name: 'Voltar: um' }).click()
   await list.getByText('5 mensagem(ns) ocultada(s)').waitFor()
 
   await page.reload()

@@ -2,7 +2,7 @@ import './panel.css'
 import { guard } from 'lit-html/directives/guard.js'
 import { displayKey } from '../kernel/appearance'
 import { closeDrawers } from '../kernel/frame'
-import { icon, iconButton, rowAction, wordButton } from '../kernel/icon'
+import { icon, iconButton, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { newTable, type Piece } from '../kernel/table'
@@ -53,12 +53,9 @@ const promptList = (thread: Thread, hidden: boolean) =>
     ${thread.activities.map(
       (activity, at) => html`<div class="row panel-line">
         <div class="grow"><span class="cut" title=${activity.summary}>${activity.summary}</span><small>${formatDate(activity.timestamp)}</small></div>
-        ${rowAction(
-          'undo',
-          t('Voltar a este ponto (as mensagens seguintes ficam ocultas, não são apagadas)'),
-          activity.summary,
-          () => restoreToActivity(thread, at),
-        )}
+        ${iconButton('undo', `${t('Voltar')}: ${activity.summary}`, () => restoreToActivity(thread, at), {
+          title: t('Voltar a este ponto (as mensagens seguintes ficam ocultas, não são apagadas)'),
+        })}
       </div>`,
     )}
     ${thread.favorites.length || thread.activities.length ? '' : html`<p class="faint">Nenhum prompt.</p>`}
