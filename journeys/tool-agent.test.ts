@@ -110,6 +110,11 @@ test('tool calls can be approved, refused, or approved for the whole thread', as
   await card('apagar').getByText('aguardando aprovação').waitFor()
   await press('Recusar')
   await card('marcar').getByText('"dia": 4').waitFor()
+  // People who come by with the Tab key hear what they would approve.
+  for (const name of ['Aprovar', 'Aprovar p/ esta thread'])
+    await card('marcar')
+      .getByRole('button', { name, exact: true, description: /"dia": 4$/ })
+      .waitFor()
   await press('Aprovar p/ esta thread')
   await reads('Você tem uma reunião.')
   await card('ler').getByText('aprovado (auto)').waitFor()
@@ -117,9 +122,7 @@ test('tool calls can be approved, refused, or approved for the whole thread', as
   await expect
     .poll(async () => (await heard()).slice(-4))
     .toEqual([
-      'A IA espera a sua aprovação para usar ler, de agenda. "dia": 3',
-      'A IA espera a sua aprovação para usar apagar, de agenda.',
-      'A IA espera a sua aprovação para usar marcar, de agenda. "dia": 4',
+      ...['ler', 'apagar', 'marcar'].map(tool => `A IA espera a sua aprovação para usar ${tool}, de agenda.`),
       'A resposta está pronta.',
     ])
   expect(toolResults()).toEqual([

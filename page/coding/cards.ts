@@ -108,8 +108,8 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
   const { change, always, source } = card.pedido
   const isForFolder = canBeTrusted(source)
   const note = alwaysNote(card.pedido)
-  const button = (reply: Reply, look = '', title?: string) =>
-    wordButton(t(REPLIES[reply]), () => codeResponderPermissao(project, card, reply), `small ${look}`, '', { title })
+  const button = (reply: Reply, look = '', about?: string) =>
+    wordButton(t(REPLIES[reply]), () => codeResponderPermissao(project, card, reply), `small ${look}`, '', { about })
   return html`<section class="chat-card asks-you">
     <header>${icon('shield')}<strong>${title}</strong>${change ? changeCounts(...diffCounts(change)) : nothing}</header>
     <div class="chat-card-body">

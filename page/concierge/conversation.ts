@@ -51,7 +51,7 @@ const details = (card: ActionCard) => {
 
 const HELD_BECAUSE = 'Espera por você: o Concierge leu textos que você não escreveu, e eles podem ter pedido isto.'
 
-/** What screen readers say with an action's button, which the Tab key reaches without passing the rest of the card. */
+/** What screen readers say with an action's button. */
 const spokenDetails = (card: ActionCard) =>
   [card.heldRequest && t(HELD_BECAUSE), ...detailsOf(card)].filter(Boolean).join('\n\n')
 
@@ -64,8 +64,8 @@ const awaitsClick = (card: ActionCard) => card.status === 'proposta' && needsCli
 const stateOf = (card: ActionCard, isAlone: boolean) => {
   if (card.status === 'rodando' || card.isAllowed) return html`<span class="row runs">${spinner()}Executando</span>`
   if (card.status !== 'feita') {
-    const title = awaitsClick(card) ? spokenDetails(card) : undefined
-    return wordButton(t('Executar'), () => clickAction(card), `small ${isAlone ? 'go' : ''}`, '', { title })
+    const about = awaitsClick(card) ? spokenDetails(card) : undefined
+    return wordButton(t('Executar'), () => clickAction(card), `small ${isAlone ? 'go' : ''}`, '', { about })
   }
   const canUndo = !!card.undo && card.afterOthers
   return html`<span class="row ok ${canUndo ? 'brief' : ''}">${icon('check')}<span>Concluído</span></span>
@@ -93,7 +93,7 @@ const question = (cards: ActionCard[]) =>
   cards.length
     ? html`<div class="minor row why">
         <span class="grow">${t(HELD_BECAUSE)}</span>
-        ${cards.length > 1 ? wordButton(t('Executar tudo'), () => allowActions(cards), 'small go', '', { title: t(HELD_BECAUSE) }) : nothing}
+        ${cards.length > 1 ? wordButton(t('Executar tudo'), () => allowActions(cards), 'small go', '', { about: t(HELD_BECAUSE) }) : nothing}
       </div>`
     : nothing
 

@@ -46,6 +46,11 @@ interface ButtonOptions {
   look?: string
   /** The tooltip, if it isn't the button's name. */
   title?: string
+  /**
+   * What a button with words would do, as far as only the text around it says so. Screen readers say it with the button, since the
+   * Tab key reaches that without passing the text.
+   */
+  about?: string
   /** For a button that switches something on and off: whether that is on. */
   pressed?: boolean
   /** For a button that opens something: whether that is open. */
@@ -101,11 +106,12 @@ export const wordButton = (
   act: (event: MouseEvent) => unknown,
   look = '',
   picture: IconName | '' = '',
-  { title, disabled, autofocus }: ButtonOptions = {},
+  { title, about, disabled, autofocus }: ButtonOptions = {},
 ) => buttonOf(picture)`<button
   class="btn ${look}"
   type="button"
   title=${title ?? nothing}
+  aria-description=${about || nothing}
   ?autofocus=${autofocus ?? nothing}
   ?disabled=${disabled ?? nothing}
   @click=${act}

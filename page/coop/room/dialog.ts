@@ -67,7 +67,7 @@ const before = () => {
         room
           ? html`<button
               class="btn go"
-              title=${sharingNote(room)}
+              aria-description=${sharingNote(room)}
               @click=${() => {
                 close?.()
                 void coopReopenSession()
@@ -75,7 +75,7 @@ const before = () => {
             >${icon('refresh-cw')}<span>${t('Reabrir sessão (sala {codigo})', { codigo: room })}</span></button>`
           : nothing
       }
-      <button class="btn ${room ? '' : 'go'}" title=${sharingNote(room)} @click=${() => coopStartSession()}>
+      <button class="btn ${room ? '' : 'go'}" aria-description=${sharingNote(room)} @click=${() => coopStartSession()}>
         ${icon('play')}<span>Iniciar nova sessão CO-OP</span>
       </button>
       <p class="faint">${sharingNote(room)}</p>

@@ -9,9 +9,9 @@ import { coopToast } from '../../kernel/toast'
 import type { ChatMessage } from '../../threads/message'
 import { continueThread } from '../../threads/open'
 import { saveThread, storeMessages } from '../../threads/store'
-import { getThreadKind, isVault, type Thread } from '../../threads/thread'
+import { getThreadKind, type Thread } from '../../threads/thread'
 import { hashOfServer, serverNamed, velmoraMcp } from '../servers/bridge'
-import { argsGist, type McpPreCallQuestion } from './questions'
+import type { McpPreCallQuestion } from './questions'
 import type { ToolRef } from './tools'
 
 /** The message about a tool call that a model has proposed: the call, the person's decision and the result. */
@@ -53,43 +53,25 @@ export const stepOf = ({ mid }: McpToolCard) => steps.get(mid)
 /** Whether a turn is waiting for the person's decision. */
 export const isAwaitingDecision = () => [...steps.values()].some(({ decide }) => decide)
 
-export const VAULT_WARNING =
-  'Esta thread é privada (Modo Cofre), mas o servidor {servidor} recebe os argumentos desta chamada.'
-
-export const CHANGED_WARNING = 'Esta ferramenta mudou desde a última vez. Confira os argumentos antes de aprovar.'
-
-/** What screen readers say about a call that waits, since the Tab key reaches its buttons without passing the rest of the card. */
-const spokenCall = (card: McpToolCard, thread: Thread) => {
-  const { tool, servidor, mudou } = card
-  return [
-    t('A IA espera a sua aprovação para usar {ferramenta}, de {servidor}.', { ferramenta: tool, servidor }),
-    isVault(thread) && t(VAULT_WARNING, { servidor }),
-    mudou && t(CHANGED_WARNING),
-    argsGist(card),
-  ]
-    .filter(Boolean)
-    .join(' ')
-}
-
 /** Asks the person about a card, with a notice if they don't see the thread. Rejects if the turn ends before they decide. */
-export const askDecision = (card: McpToolCard, step: Step, { thread, signal }: Turn) =>
+export const askDecision = ({ mid, tool, servidor }: McpToolCard, step: Step, { thread, signal }: Turn) =>
   new Promise<boolean>((decide, fail) => {
     signal.throwIfAborted()
     signal.addEventListener('abort', () => fail(signal.reason), { once: true })
-    steps.set(card.mid, { ...step, decide })
+    steps.set(mid, { ...step, decide })
     redraw()
     if (listsOf(thread).length) {
       return announce(
         step.phase === 'signs-in'
-          ? t('A IA espera que você entre em {servidor}.', { servidor: card.servidor })
-          : spokenCall(card, thread),
+          ? t('A IA espera que você entre em {servidor}.', { servidor })
+          : t('A IA espera a sua aprovação para usar {ferramenta}, de {servidor}.', { ferramenta: tool, servidor }),
       )
     }
     const text = t('A thread "{titulo}" espera por você para usar uma ferramenta. Clique aqui para abrir.', {
       titulo: thread.title,
     })
     coopToast(text, () => continueThread(thread.id))
-  }).finally(() => steps.delete(card.mid))
+  }).finally(() => steps.delete(mid))
 
 /** Passes on the person's decision about a card. */
 export const mcpAgentDecidir = (card: McpToolCard, yes: boolean) => stepOf(card)?.decide?.(yes)

@@ -9,21 +9,11 @@ import { html, nothing, redraw } from '../../kernel/markup'
 import type { ChatMessage } from '../../threads/message'
 import { isWrittenElsewhere, watchLock } from '../../threads/message-locks'
 import { isVault, type Thread } from '../../threads/thread'
-import {
-  CHANGED_WARNING,
-  canTrustServers,
-  isTrusted,
-  type McpToolCard,
-  mcpAgentDecidir,
-  signIn,
-  stepOf,
-  trustServer,
-  VAULT_WARNING,
-} from './calls'
+import { canTrustServers, isTrusted, type McpToolCard, mcpAgentDecidir, signIn, stepOf, trustServer } from './calls'
 import { DISCARDED_RESULT } from './loop'
 import { mcpImagensDe } from './picture-addresses'
 import { storedPictureView } from './pictures'
-import { argsGist, argsText, chosenOption, type McpPreCallQuestion } from './questions'
+import { argsText, chosenOption, type McpPreCallQuestion } from './questions'
 
 const MCP_CARD_ROTULOS = {
   pendente: ['hourglass', 'aguardando aprovação'],
@@ -72,24 +62,35 @@ const question = (card: McpToolCard, choice: McpPreCallQuestion) => {
     </div>`
 }
 
-const approval = (thread: Thread, card: McpToolCard) => html`<footer>
-  ${wordButton(t('Aprovar'), event => decide(thread, card, true, event), 'small go', 'check')}
-  ${
-    isTrusted(thread, card) || !canTrustServers(thread)
-      ? nothing
-      : wordButton(
-          t('Aprovar p/ esta thread'),
-          event => {
-            trustServer(thread, card)
-            decide(thread, card, true, event)
-          },
-          'small',
-          'zap',
-          { title: t('Confia em {servidor} nesta thread, até você revogar isso ou trocar o tipo dela', card) },
-        )
-  }
-  ${wordButton(t('Recusar'), event => decide(thread, card, false, event), 'small quiet', 'x')}
-</footer>`
+/** The beginning of the arguments in one line, to tell calls of the same tool apart. */
+const argsGist = (card: McpToolCard) => {
+  const text = argsText(card)
+  const gist = text.slice(1, 200).replace(/\s+/g, ' ').replace(/}$/, '').trim()
+  return text.length > 200 ? `${gist}…` : gist
+}
+
+/** The buttons of a call that waits. `about` is what screen readers say with those that approve it. */
+const approval = (thread: Thread, card: McpToolCard, about: string) => {
+  const trust = t('Confia em {servidor} nesta thread, até você revogar isso ou trocar o tipo dela', card)
+  return html`<footer>
+    ${wordButton(t('Aprovar'), event => decide(thread, card, true, event), 'small go', 'check', { about })}
+    ${
+      isTrusted(thread, card) || !canTrustServers(thread)
+        ? nothing
+        : wordButton(
+            t('Aprovar p/ esta thread'),
+            event => {
+              trustServer(thread, card)
+              decide(thread, card, true, event)
+            },
+            'small',
+            'zap',
+            { title: trust, about: `${trust}\n${about}` },
+          )
+    }
+    ${wordButton(t('Recusar'), event => decide(thread, card, false, event), 'small quiet', 'x')}
+  </footer>`
+}
 
 const login = (thread: Thread, card: McpToolCard) => html`<footer>
   <button class="btn small go" @click=${() => {
@@ -152,18 +153,25 @@ const output = (card: McpToolCard) => {
 const note = (name: IconName, text: string, look = '') =>
   html`<p class="minor row chat-card-part mcp-note ${look}">${icon(name)}${text}</p>`
 
+const VAULT_WARNING =
+  'Esta thread é privada (Modo Cofre), mas o servidor {servidor} recebe os argumentos desta chamada.'
+
+const CHANGED_WARNING = 'Esta ferramenta mudou desde a última vez. Confira os argumentos antes de aprovar.'
+
 /** A call that waits for the person's decision, with everything that it would do. */
 const waitingCall = (thread: Thread, card: McpToolCard) => {
   const { servidor, tool, mudou, perguntas = [] } = card
+  const privacy = isVault(thread) && t(VAULT_WARNING, { servidor })
+  const change = mudou && t(CHANGED_WARNING)
   return html`<header>${icon('plug')}<span title=${servidor}><strong>MCP</strong> ${servidor}</span>${stateLine(card)}</header>
     <div class="chat-card-body">
       <div class="row chat-card-part mcp-tool">${icon('wrench')}${tool}</div>
-      ${isVault(thread) ? note('shield-half', t(VAULT_WARNING, { servidor })) : nothing}
-      ${mudou ? note('triangle-alert', t(CHANGED_WARNING)) : nothing}
+      ${privacy ? note('shield-half', privacy) : nothing}
+      ${change ? note('triangle-alert', change) : nothing}
       <div class="mcp-output">${output(card)}</div>
       ${perguntas.map(asked => question(card, asked))}
     </div>
-    ${approval(thread, card)}`
+    ${approval(thread, card, [privacy, change, argsGist(card)].filter(Boolean).join(' '))}`
 }
 
 /** A call that was decided, as one line. It unfolds to show arguments and result. */

@@ -58,10 +58,3 @@ export const answeredArgs = (call: QuestionedCall): Record<string, unknown> => {
 
 /** The arguments as the person sees them before approving, with invisible characters made visible. */
 export const argsText = (call: QuestionedCall) => revealAll(JSON.stringify(answeredArgs(call), null, 2))
-
-/** The beginning of the arguments in one line, to tell calls of the same tool apart. */
-export const argsGist = (call: QuestionedCall) => {
-  const text = argsText(call)
-  const gist = text.slice(1, 200).replace(/\s+/g, ' ').replace(/}$/, '').trim()
-  return text.length > 200 ? `${gist}…` : gist
-}
