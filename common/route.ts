@@ -22,6 +22,12 @@ export const route = <Body extends BodySchema = Record<never, never>>(path: stri
   answers: <Answer = void>(): Route<Body, Answer> => ({ path, body }),
 })
 
+/**
+ * The header with a request's own id. If a connection breaks before the response, browsers send the same request again by
+ * themselves, with the same id.
+ */
+export const REQUEST_ID_HEADER = 'Idempotency-Key'
+
 /** The response to a refused request: a Portuguese text for the page to translate, with the values of its `{places}`. */
 export interface ErrorBody {
   error: string

@@ -1,8 +1,10 @@
+import { once } from 'node:events'
+import { type AddressInfo, connect, createServer } from 'node:net'
 import { expect, test } from 'vitest'
 import { readSettings } from '../service/settings'
 import { startService } from '../service/start'
 import { dropFiles, newThread } from './conversation'
-import { ana, atTheEnd, bruno, newDevice, signUp, temporaryFolder } from './kit'
+import { ana, atTheEnd, bruno, newDevice, signInNewAccount, signUp, temporaryFolder } from './kit'
 
 const settings = readSettings({ VELMORA_DATA: temporaryFolder(), PORT: '0', OLLAMA_HOST: '127.0.0.1:1' })
 const service = await startService(settings, 'dist/page')
@@ -79,4 +81,43 @@ test('a document and a tool server that an organisation’s admin shares reach a
   await colleague.getByRole('dialog').getByRole('button', { name: 'Fechar' }).last().click()
   await colleague.getByRole('button', { name: 'MCP: ferramentas conectadas' }).click()
   await colleague.getByRole('dialog').getByText('arquivos', { exact: true }).waitFor()
+})
+
+test('a company is created once, although the browser repeats a request whose connection has broken', async () => {
+  let arrivals = 0
+  const proxy = createServer(client => {
+    const server = connect(Number(new URL(service.url).port), '127.0.0.1')
+    let isBreaking = false
+    client.on('data', data => {
+      if (data.includes('POST /admin/org-create')) isBreaking = ++arrivals === 1
+      server.write(data)
+    })
+    server.on('data', data => (isBreaking ? client.resetAndDestroy() : client.write(data)))
+    for (const [socket, opposite] of [
+      [client, server],
+      [server, client],
+    ]) {
+      socket.on('error', () => {})
+      socket.on('close', () => opposite.destroy())
+    }
+  }).listen(0, '127.0.0.1')
+  atTheEnd(() => proxy.close())
+  await once(proxy, 'listening')
+
+  const page = await (await newDevice()).newPage()
+  const url = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`
+  await signInNewAccount(page, url, { ...ana, email: 'fundadora@exemplo.com' }, service.invite!)
+  await page.getByRole('button', { name: 'Admin', exact: true }).click()
+  await page.getByRole('navigation').getByRole('button', { name: 'Organização' }).click()
+  await page.getByLabel('Nome da empresa').fill('Aurora')
+  // Browsers only repeat a request if the connection had worked before.
+  await page.evaluate(() => fetch('/').then(answer => answer.text()))
+  await page.getByRole('button', { name: 'Criar empresa' }).click()
+  await page
+    .getByRole('button', { name: /^Aurora/ })
+    .first()
+    .waitFor()
+  expect(arrivals).toBe(2)
+  const { rows } = await service.backend.store.execute(`select 1 from organisations where name = 'Aurora'`)
+  expect(rows).toHaveLength(1)
 })

@@ -12,6 +12,7 @@ import { addInvites, foundingInvite } from './api/invites'
 import { openMembers } from './api/members'
 import { openPeople, publishRoles } from './api/people'
 import { Refusal } from './api/refusal'
+import { openRepeats } from './api/repeats'
 import { type Backend, newApi } from './api/route'
 import { openSessions } from './api/sessions'
 import { addressOf, newAddressResolver } from './caller'
@@ -203,6 +204,7 @@ export const startService = async (settings: Settings, pageFolder: string) => {
   const sessions = openSessions(sessionHolders, settings.DATABASE_URL ? members.filterDisabled : undefined)
   const devices = await openDevices(store, accounts.oldestSession)
   const tryCode = await openAttempts(store)
+  const doOnce = await openRepeats(store)
   const app = newApi()
   const backend: Backend = {
     app,
@@ -217,6 +219,7 @@ export const startService = async (settings: Settings, pageFolder: string) => {
     sessions,
     people,
     tryCode,
+    doOnce,
   }
   await publishRoles(backend).catch(throwSetupError)
   await people.addMissing(backend, async uid => identity?.emailOf(uid)).catch(throwSetupError)

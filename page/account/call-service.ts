@@ -1,4 +1,4 @@
-import type { BodySchema, ErrorBody, Route, SentBody } from '../../common/route'
+import { type BodySchema, type ErrorBody, REQUEST_ID_HEADER, type Route, type SentBody } from '../../common/route'
 import { t, translatedError } from '../kernel/language'
 import { getAuthHeader, reconnectLive } from './firebase'
 import { edition } from './settings'
@@ -26,12 +26,13 @@ export const fetchRoute = async <Body extends BodySchema>(
   { signal, timeout, guard }: Options = {},
 ): Promise<Response> => {
   if (!edition.backend) throw translatedError('Backend não configurado. Defina BACKEND_URL em state')
+  const requestId = crypto.getRandomValues(new Uint32Array(4)).join('-')
   const send = async (identity: Record<string, string>) => {
     guard?.()
     const signals = [signal, timeout && AbortSignal.timeout(timeout)].filter(one => !!one)
     return fetch(edition.backend + path, {
       method: 'POST',
-      headers: { 'Content-Type': 'application/json', ...identity },
+      headers: { 'Content-Type': 'application/json', [REQUEST_ID_HEADER]: requestId, ...identity },
       body: JSON.stringify(body),
       signal: AbortSignal.any(signals),
     }).catch(error => {

@@ -2,7 +2,7 @@ import type { IncomingMessage } from 'node:http'
 import type { HttpBindings } from '@hono/node-server'
 import { type Context, Hono } from 'hono'
 import * as v from 'valibot'
-import type { BodySchema, Route, ValidBody } from '../../common/route'
+import { type BodySchema, REQUEST_ID_HEADER, type Route, type ValidBody } from '../../common/route'
 import type { Access } from '../access'
 import type { LiveData } from '../hosted/database'
 import type { TokenHolder } from '../hosted/identity'
@@ -16,6 +16,7 @@ import type { Guests } from './guests'
 import type { Member, Members } from './members'
 import type { People } from './people'
 import { Refusal } from './refusal'
+import type { DoOnce } from './repeats'
 import type { Sessions } from './sessions'
 
 /** The context of a request, with Node's own request and response as `env.incoming` and `env.outgoing`. */
@@ -34,6 +35,7 @@ export interface Backend {
   sessions: Sessions
   people: People
   tryCode: TryCode
+  doOnce: DoOnce
   /** Whose token it is; null for an expired or forged one. */
   verify: (idToken: string) => Promise<TokenHolder | null>
   /** The same for the token of a program on somebody's own machine. */
@@ -54,6 +56,8 @@ interface Options {
   guests?: boolean
   /** Only for programs on somebody's own machine, which have a device token and no other. */
   devices?: boolean
+  /** Done once, although browsers may repeat the request: it would create or send something twice. Its answer isn't a `Response`. */
+  once?: boolean
 }
 
 // Stop at the first error: a request can have one for each of its values, and a list of them all would take much memory.
@@ -116,7 +120,7 @@ const readBody = async <Body extends BodySchema>(c: RequestContext, body: Body, 
 export const addRoute = <R extends Route>(
   backend: Backend,
   { path, body }: R,
-  { limit = 64 * 1024, open, guests, devices }: Options,
+  { limit = 64 * 1024, open, guests, devices, once }: Options,
   handle: Handler<R>,
 ) =>
   backend.app.post(path, async c => {
@@ -132,7 +136,11 @@ export const addRoute = <R extends Route>(
     if (member?.disabled) throw new Refusal(403, 'Sua conta foi desativada. Fale com quem administra o Velmora.')
     if (!member && !open) throw new Refusal(403, noAccessText(await backend.guests.isGuest(uid), guests))
     if (member) memoryShare.getStore()?.assignTo(uid)
-    const result = await handle(await readBody(c, body, limit), { ...identity, member }, c)
+    const input = await readBody(c, body, limit)
+    const work = async () => handle(input, { ...identity, member }, c)
+    // Pages of older versions send no id.
+    const requestId = once && c.req.header(REQUEST_ID_HEADER)
+    const result = await (requestId ? backend.doOnce(`${uid} ${requestId}`, work) : work())
     return result instanceof Response ? result : c.json(result ?? {})
   })
 

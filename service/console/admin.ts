@@ -29,10 +29,10 @@ export const isSuperadmin = ({ member }: Pick<Admin, 'member'>) => member.role =
 export const addAdminRoute = <R extends Route>(
   backend: Backend,
   route: R,
-  { only, limit }: { only?: 'superadmin'; limit?: number },
+  { only, ...options }: { only?: 'superadmin'; limit?: number; once?: boolean },
   handle: Handler<R, Admin>,
 ) =>
-  addRoute(backend, route, { limit }, ((input: { orgId?: string | null }, caller, context) => {
+  addRoute(backend, route, options, ((input: { orgId?: string | null }, caller, context) => {
     const member = caller.member!
     const { role, orgId } = member
     if (role !== 'superadmin' && (only || role !== 'orgadmin' || !orgId)) {

@@ -20,7 +20,7 @@ export const addInviteList = (backend: Backend) => {
     return listResponse('invites', rows)
   })
 
-  addAdminRoute(backend, createInvite, {}, async ({ code: typed, email, role }, admin) => {
+  addAdminRoute(backend, createInvite, { once: true }, async ({ code: typed, email, role }, admin) => {
     if (!typed && !email) throw new Refusal(400, 'Digite um código.')
     if (role === 'superadmin') throw new Refusal(400, 'Um convite não dá o papel de SuperAdmin.')
     if (!isSuperadmin(admin) && role === 'domestic') {

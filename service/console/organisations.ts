@@ -38,7 +38,7 @@ export const addOrganisations = (backend: Backend, models: Models) => {
     }
   })
 
-  addAdminRoute(backend, createOrganisation, { only: 'superadmin' }, async ({ name }) => ({
+  addAdminRoute(backend, createOrganisation, { only: 'superadmin', once: true }, async ({ name }) => ({
     orgId: await organisations.create(name),
   }))
 

@@ -72,7 +72,7 @@ export const addTeamChats = async (backend: Backend, outside: OutsideFetch) => {
     else await store.execute('delete from webhooks where uid = ? and chat = ?', [uid, plataforma])
   })
 
-  addRoute(backend, sendToChat, {}, async ({ plataforma, titulo, texto }, { uid }) => {
+  addRoute(backend, sendToChat, { once: true }, async ({ plataforma, titulo, texto }, { uid }) => {
     const { name, body } = CHATS[plataforma]
     const sql = 'select sealed from webhooks where uid = ? and chat = ?'
     const [row] = (await store.execute(sql, [uid, plataforma])).rows

@@ -28,7 +28,9 @@ const addProjects = (backend: Backend, projects: Projects) => {
     scope: caller.member?.orgId ? 'org' : 'user',
     canManage: mayManage(caller),
   }))
-  addRoute(backend, createProject, {}, async ({ name }, caller) => ({ id: await projects.create(caller, name) }))
+  addRoute(backend, createProject, { once: true }, async ({ name }, caller) => ({
+    id: await projects.create(caller, name),
+  }))
   addRoute(backend, renameProject, {}, ({ projectId, name }, caller) => projects.rename(caller, projectId, name))
   addRoute(backend, deleteProject, {}, async ({ projectId }, caller) => {
     await projects.remove(caller, projectId)

@@ -93,17 +93,22 @@ export const addTasks = async (backend: Backend, outside: OutsideFetch) => {
     return { members: await tool.members(ask, boardId) }
   })
 
-  addRoute(backend, createTask, { limit: 256 * 1024 }, async ({ provider, source, site, ...task }, caller) => {
-    const { tool, ask, credentials } = await openConnection(caller, provider, source)
-    if (site && site !== tool.base(credentials)) throw expired()
-    if (task.desc.length > (tool.maxDescriptionChars ?? Number.POSITIVE_INFINITY)) {
-      throw new Refusal(400, 'A descrição é longa demais para o {app}: o limite é {n} caracteres.', {
-        app: tool.name,
-        n: tool.maxDescriptionChars!,
-      })
-    }
-    return { title: task.title, url: await tool.create(ask, task, credentials) }
-  })
+  addRoute(
+    backend,
+    createTask,
+    { limit: 256 * 1024, once: true },
+    async ({ provider, source, site, ...task }, caller) => {
+      const { tool, ask, credentials } = await openConnection(caller, provider, source)
+      if (site && site !== tool.base(credentials)) throw expired()
+      if (task.desc.length > (tool.maxDescriptionChars ?? Number.POSITIVE_INFINITY)) {
+        throw new Refusal(400, 'A descrição é longa demais para o {app}: o limite é {n} caracteres.', {
+          app: tool.name,
+          n: tool.maxDescriptionChars!,
+        })
+      }
+      return { title: task.title, url: await tool.create(ask, task, credentials) }
+    },
+  )
 
   addRoute(backend, connectTasks, {}, async ({ provider, ...fields }, { uid }) => ({
     username: nameOf(await connections.connect(`person:${uid}`, provider, fields)),
