@@ -305,6 +305,28 @@ test('a click into a running answer stops the scrolling', async () => {
   expect((await line.boundingBox())!.y).toBe(y)
 })
 
+test('a phone that is turned still shows the text that was being read', async () => {
+  await newThread(page, 'Virada')
+  api.answer = says(
+    Array.from({ length: 60 }, (_, at) => `Parágrafo ${at} ${'de um texto longo '.repeat(12)}`).join('\n\n'),
+  )
+  await send(page, 'muito')
+  await waitForReply(page)
+  // One in the middle, and one so far down that the list becomes shorter than where it stood.
+  for (const at of [30, 52]) {
+    await page.setViewportSize({ width: 390, height: 844 })
+    const text = conversation(page).getByText(`Parágrafo ${at} `)
+    const y = async () => (await text.boundingBox())!.y
+    await text.evaluate(element => element.scrollIntoView())
+    const before = await y()
+    // Only once the list rests does the text count as being read.
+    await page.waitForTimeout(500)
+    await page.setViewportSize({ width: 844, height: 390 })
+    await expect.poll(async () => Math.abs((await y()) - before)).toBeLessThan(10)
+  }
+  await page.setViewportSize({ width: 1440, height: 900 })
+})
+
 test('the summary below an answer doesn’t push its buttons out of view', async () => {
   await newThread(page, 'Resumida')
   const summary = newGate()

@@ -4,6 +4,8 @@ const EASE_MS = 50
 
 /** How long browsers take at most to start scrolling after a wheel or key event, in ms. Some start with a single pixel. */
 const SCROLL_START_MS = 200
+/** How long a list rests before its uppermost text counts as being read, in ms. */
+const REST_MS = 150
 const SCROLL_KEYS = ['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' ']
 
 /** Controls how a list scrolls. It follows its end only while the person has it in view, and their own scrolling always wins. */
@@ -22,6 +24,10 @@ export const newScroll = () => {
   let isAwaitingAnswer = false
   /** The end of the last message was visible when something was added unasked. */
   let wasEndVisible = false
+  /** The uppermost text that is visible, and its distance from the list's upper edge. */
+  let place: { text: Element; offset: number } | null = null
+  let placeTimer = 0
+  let width = 0
 
   const maxScrollTop = () => list!.scrollHeight - list!.clientHeight
 
@@ -44,8 +50,39 @@ export const newScroll = () => {
     list!.scrollTop = maxScrollTop()
   }
 
+  /** The distance from the list's upper edge to the row's text, in px. */
+  const offsetOf = (row: Element) => {
+    const frame = list!.getBoundingClientRect()
+    // With CSS zoom, `scrollTop` and rectangles count different pixels.
+    return ((row.getBoundingClientRect().top - frame.top) * list!.offsetHeight) / frame.height + 2
+  }
+
+  const notePlace = () => {
+    // A hidden list has no width.
+    if (!list?.clientWidth) return
+    const { top } = list.getBoundingClientRect()
+    const uppermostIn = (part: Element): Element => {
+      const next = [...part.children].find(child => child.getBoundingClientRect().bottom > top)
+      return next ? uppermostIn(next) : part
+    }
+    const text = uppermostIn(list)
+    place = { text, offset: offsetOf(text) }
+  }
+
+  /**
+   * Keeps the text that is being read in its place when the lines become longer or shorter, as on a phone that is turned. Not all
+   * browsers do, and none does if other styles apply at the new width.
+   */
+  const keepPlace = () => {
+    const { clientWidth } = list!
+    if (!clientWidth || clientWidth === width) return
+    width = clientWidth
+    if (place?.text.isConnected && !atEnd && !reading) list!.scrollTop += offsetOf(place.text) - place.offset
+  }
+
   const keepToEnd = () => {
     if (!list) return
+    keepPlace()
     if (atEnd && !reading && !isHeld) scrollToEnd()
     updateMarks()
   }
@@ -81,6 +118,10 @@ export const newScroll = () => {
   }
 
   const handleScroll = () => {
+    // The list may have become shorter than where it stood, which isn't a way to its end.
+    keepPlace()
+    clearTimeout(placeTimer)
+    placeTimer = window.setTimeout(notePlace, REST_MS)
     const top = list!.scrollTop
     // Events for the list's own moves come late, perhaps when the person has taken over already.
     if (top === lastTop) return
@@ -127,13 +168,6 @@ export const newScroll = () => {
     if (SCROLL_KEYS.includes(key) && !(target as Element).matches('input, select, textarea')) holdBriefly()
   }
 
-  /** The distance from the list's upper edge to the row's text, in px. */
-  const offsetOf = (row: Element) => {
-    const frame = list!.getBoundingClientRect()
-    // With CSS zoom, `scrollTop` and rectangles count different pixels.
-    return ((row.getBoundingClientRect().top - frame.top) * list!.offsetHeight) / frame.height + 2
-  }
-
   let detach: (() => void) | undefined
 
   return {
@@ -145,6 +179,7 @@ export const newScroll = () => {
       list = element ?? null
       atEnd = true
       lastTop = 0
+      place = null
       isHeld = false
       isAwaitingAnswer = false
       if (!element) return
