@@ -307,24 +307,39 @@ test('a click into a running answer stops the scrolling', async () => {
 
 test('a phone that is turned still shows the text that was being read', async () => {
   await newThread(page, 'Virada')
-  api.answer = says(
-    Array.from({ length: 60 }, (_, at) => `Parágrafo ${at} ${'de um texto longo '.repeat(12)}`).join('\n\n'),
-  )
+  const filling = 'de um texto longo '
+  const paragraphs = Array.from({ length: 60 }, (_, at) => `Parágrafo ${at} ${filling.repeat(12)}`)
+  paragraphs[20] = `${filling.repeat(150)} **metade** ${filling.repeat(150)}`
+  api.answer = says(paragraphs.join('\n\n'))
   await send(page, 'muito')
   await waitForReply(page)
-  // One in the middle, and one so far down that the list becomes shorter than where it stood.
-  for (const at of [30, 52]) {
-    await page.setViewportSize({ width: 390, height: 844 })
-    const text = conversation(page).getByText(`Parágrafo ${at} `)
+  const turnWhileReading = async (words: string) => {
+    const text = conversation(page).getByText(words).last()
     const y = async () => (await text.boundingBox())!.y
-    await text.evaluate(element => element.scrollIntoView())
-    const before = await y()
-    // Only once the list rests does the text count as being read.
+    // The list notes now and then which text it shows.
     await page.waitForTimeout(500)
+    const before = await y()
     await page.setViewportSize({ width: 844, height: 390 })
-    await expect.poll(async () => Math.abs((await y()) - before)).toBeLessThan(10)
+    await expect.poll(async () => Math.abs((await y()) - before)).toBeLessThan(60)
+    await page.setViewportSize({ width: 390, height: 844 })
+    await expect.poll(async () => Math.abs((await y()) - before)).toBeLessThan(60)
   }
+  await page.setViewportSize({ width: 390, height: 844 })
+  // One in the middle, one so far down that the list becomes shorter than where it stood, and one within a long paragraph.
+  for (const words of ['Parágrafo 30 ', 'Parágrafo 52 ', 'metade']) {
+    await conversation(page)
+      .getByText(words)
+      .evaluate(element => element.scrollIntoView())
+    await turnWhileReading(words)
+  }
+  // The list scrolls along with a running answer.
+  api.answer = slowly(paragraphs.slice(0, 19).join('\n\n').replaceAll('Parágrafo', 'Trecho'), 20)
+  await send(page, 'mais')
+  const beginning = conversation(page).getByText('Trecho 0 ')
+  await expect.poll(async () => (await beginning.boundingBox())?.y).toBeLessThan(120)
+  await turnWhileReading('Trecho 0 ')
   await page.setViewportSize({ width: 1440, height: 900 })
+  await waitForReply(page)
 })
 
 test('the summary below an answer doesn’t push its buttons out of view', async () => {

@@ -4,8 +4,8 @@ const EASE_MS = 50
 
 /** How long browsers take at most to start scrolling after a wheel or key event, in ms. Some start with a single pixel. */
 const SCROLL_START_MS = 200
-/** How long a list rests before its uppermost text counts as being read, in ms. */
-const REST_MS = 150
+/** How soon a list notes its uppermost text again after a change, in ms. */
+const PLACE_MS = 150
 const SCROLL_KEYS = ['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' ']
 
 /** Controls how a list scrolls. It follows its end only while the person has it in view, and their own scrolling always wins. */
@@ -19,14 +19,14 @@ export const newScroll = () => {
   let isHeld = false
   let startTimer = 0
   /** The message that the list follows at reading pace. Even one that is complete at once is scrolled to first (`arrived`). */
-  let reading: { frame: number; arrived: boolean; ended: boolean } | null = null
+  let reading: { frame: number; arrived: boolean; ended: boolean; continueHere(): void } | null = null
   /** The person has just sent something, and will be taken to its answer, whatever is added before that. */
   let isAwaitingAnswer = false
   /** The end of the last message was visible when something was added unasked. */
   let wasEndVisible = false
-  /** The uppermost text that is visible, and its distance from the list's upper edge. */
-  let place: { text: Element; offset: number } | null = null
-  let placeTimer = 0
+  /** The uppermost text that is visible, its distance from the list's upper edge, and its height. */
+  let place: { text: Element; offset: number; height: number } | null = null
+  let isPlaceOutdated = false
   let width = 0
 
   const maxScrollTop = () => list!.scrollHeight - list!.clientHeight
@@ -58,15 +58,23 @@ export const newScroll = () => {
   }
 
   const notePlace = () => {
+    isPlaceOutdated = false
     // A hidden list has no width.
     if (!list?.clientWidth) return
+    // The phone may have been turned a moment ago.
+    keepPlace()
     const { top } = list.getBoundingClientRect()
     const uppermostIn = (part: Element): Element => {
       const next = [...part.children].find(child => child.getBoundingClientRect().bottom > top)
-      return next ? uppermostIn(next) : part
+      // A bold word may be far below the paragraph's first visible line.
+      return next && getComputedStyle(next).display !== 'inline' ? uppermostIn(next) : part
     }
     const text = uppermostIn(list)
-    place = { text, offset: offsetOf(text) }
+    place = { text, offset: offsetOf(text), height: text.getBoundingClientRect().height }
+  }
+  const notePlaceSoon = () => {
+    if (!isPlaceOutdated) setTimeout(notePlace, PLACE_MS)
+    isPlaceOutdated = true
   }
 
   /**
@@ -77,12 +85,20 @@ export const newScroll = () => {
     const { clientWidth } = list!
     if (!clientWidth || clientWidth === width) return
     width = clientWidth
-    if (place?.text.isConnected && !atEnd && !reading) list!.scrollTop += offsetOf(place.text) - place.offset
+    if (!place?.text.isConnected || (reading ? !reading.arrived : atEnd)) return
+    const { text, offset, height } = place
+    // Of a long paragraph that begins further up, the same share stays there.
+    const share = offset < 0 ? text.getBoundingClientRect().height / height : 1
+    list!.scrollTop += offsetOf(text) - offset * share
+    // Nobody has scrolled: the place stays the same, however often the phone is turned.
+    lastTop = list!.scrollTop
+    reading?.continueHere()
   }
 
   const keepToEnd = () => {
     if (!list) return
-    keepPlace()
+    if (list.clientWidth === width) notePlaceSoon()
+    else keepPlace()
     if (atEnd && !reading && !isHeld) scrollToEnd()
     updateMarks()
   }
@@ -120,11 +136,10 @@ export const newScroll = () => {
   const handleScroll = () => {
     // The list may have become shorter than where it stood, which isn't a way to its end.
     keepPlace()
-    clearTimeout(placeTimer)
-    placeTimer = window.setTimeout(notePlace, REST_MS)
     const top = list!.scrollTop
     // Events for the list's own moves come late, perhaps when the person has taken over already.
     if (top === lastTop) return
+    notePlaceSoon()
     const isUp = top < lastTop
     // Only scrolling up, or following a message, leaves the end: the list may also grow while the person does nothing.
     if (maxScrollTop() - top < (isHeld && isUp ? 1 : 24)) atEnd = true
@@ -218,6 +233,7 @@ export const newScroll = () => {
     goTo(message: Element) {
       stopFollowing()
       atEnd = false
+      place = null
       const frame = list!.getBoundingClientRect()
       const distance = Math.abs(message.getBoundingClientRect().top - frame.top)
       const scrollSmoothly = () =>
@@ -247,7 +263,11 @@ export const newScroll = () => {
      */
     follow(row: Element) {
       stopFollowing()
-      const following = { frame: 0, arrived: false, ended: false }
+      const continueHere = () => {
+        position = list!.scrollTop
+        noteStep()
+      }
+      const following = { frame: 0, arrived: false, ended: false, continueHere }
       reading = following
       isAwaitingAnswer = false
       const isMotionReduced = matchMedia('(prefers-reduced-motion: reduce)').matches
@@ -297,8 +317,7 @@ export const newScroll = () => {
       setTimeout(() => {
         if (reading !== following) return
         if (!list || !atEnd || !row.isConnected) return stopFollowing()
-        position = list.scrollTop
-        noteStep()
+        continueHere()
         following.frame = requestAnimationFrame(step)
       }, 80)
     },
