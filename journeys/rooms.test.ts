@@ -188,6 +188,15 @@ test('three people share one thread, and all have the whole conversation after e
     for (const page of [host, second, third]) await expect.poll(() => faces(page, '.offline').count()).toBe(0)
   }
 
+  // A line of the room's chat that is written without a connection looks unsent until it arrives.
+  await goOffline(third, () => expect.poll(() => faces(host, '.offline').count()).toBe(1))
+  await third.getByLabel('Mensagem para a equipe...').fill('Já volto')
+  await third.getByLabel('Mensagem para a equipe...').press('Enter')
+  const unsent = third.locator('.coop-chat-line', { hasText: 'Ainda não enviada' })
+  await unsent.getByText('Já volto').waitFor()
+  await third.context().setOffline(false)
+  await expect.poll(() => unsent.count()).toBe(0)
+
   const shared = await allMessages(host)
   expect(shared).toHaveLength(17)
   for (const page of [second, third]) await expect.poll(() => allMessages(page)).toEqual(shared)

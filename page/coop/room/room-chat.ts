@@ -40,6 +40,11 @@ onActiveThreadChange(() => setBoxState('closed'))
 /** The most characters that a room accepts in a line. */
 const MAX_LINE_CHARS = 20_000
 
+/** How long a line may take to reach the room before it is marked as unsent, in ms. */
+const SENDING_MS = 1000
+/** The keys of lines that haven't reached the room. They are lost if this page ends before the connection is back. */
+const unsentKeys = new Set<string>()
+
 const send = (event: SubmitEvent) => {
   const field = (event.currentTarget as HTMLFormElement).querySelector('input')!
   const text = field.value.trim()
@@ -58,11 +63,21 @@ const send = (event: SubmitEvent) => {
     return redraw()
   }
   const line = { by, byName, text, ts: room.live.serverTimestamp() }
-  room.live.push(room.at('chat'), line).catch(() => {
-    session.unsentLine ||= text
+  const sending = room.live.push(room.at('chat'), line)
+  const timer = setTimeout(() => {
+    unsentKeys.add(sending.key!)
     redraw()
-    coopToast(t('A mensagem não foi enviada.'))
-  })
+  }, SENDING_MS)
+  sending
+    .catch(() => {
+      session.unsentLine ||= text
+      coopToast(t('A mensagem não foi enviada.'))
+    })
+    .finally(() => {
+      clearTimeout(timer)
+      unsentKeys.delete(sending.key!)
+      redraw()
+    })
 }
 
 const nameOf = ({ by, byName }: ChatLine) => coopParticipant(by)?.name || byName || ''
@@ -96,7 +111,7 @@ const lineView = (line: ChatLine, selfId: string) => {
       ${mine ? nothing : html`<span class="coop-name">${name}</span>`}${withLinks(line.text)}
       ${iconButton('upload', t('Usar como prompt para a IA'), () => toPrompt(line))}
     </div>
-    <small>${fmtMsgTime(line.ts)}</small>
+    <small>${unsentKeys.has(line.key!) ? t('Ainda não enviada') : fmtMsgTime(line.ts)}</small>
   </div>`
 }
 
@@ -199,7 +214,7 @@ sessionParts.add({
     let isFirst = true
     room.follow('chat', lines => {
       const previousCount = session.chatLog.length
-      const stored: ChatLine[] = Object.values(lines ?? {})
+      const stored = Object.entries<ChatLine>(lines ?? {}).map(([key, line]) => ({ ...line, key }))
       session.chatLog = stored
         .filter(({ text }) => typeof text === 'string')
         .sort((one, other) => (one.ts ?? 0) - (other.ts ?? 0))

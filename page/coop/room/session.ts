@@ -38,6 +38,8 @@ export interface ChatLine {
   by?: string
   byName?: string
   color?: string
+  /** Its key in the room. */
+  key?: string
   text: string
   ts: number
   system?: boolean
