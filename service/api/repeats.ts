@@ -4,6 +4,9 @@ import { Refusal } from './refusal'
 /** Milliseconds for which a request is remembered. Browsers repeat it at once, or when the device wakes up. */
 const REMEMBERED_MS = 24 * 60 * 60_000
 
+/** The most results that are kept in memory. Beyond that, the oldest go first. */
+const MAX_RESULTS = 10_000
+
 /**
  * Does the work of a request only when its id arrives for the first time, in all copies of the service. A repeat gets the result
  * of the first one. If another copy has that, or this one was restarted, it throws.
@@ -35,7 +38,7 @@ export const openRepeats = async (store: Store): Promise<DoOnce> => {
     if (known) return known
     const result = doFirst(id, work)
     results.set(id, result)
-    setTimeout(() => results.delete(id), REMEMBERED_MS).unref()
+    if (results.size > MAX_RESULTS) results.delete(results.keys().next().value!)
     return result
   }
 }

@@ -138,8 +138,8 @@ export const addRoute = <R extends Route>(
     if (member) memoryShare.getStore()?.assignTo(uid)
     const input = await readBody(c, body, limit)
     const work = async () => handle(input, { ...identity, member }, c)
-    // Pages of older versions send no id.
-    const requestId = once && c.req.header(REQUEST_ID_HEADER)
+    // Pages of older versions send no id. A long one is none of the page's, and would only fill the database.
+    const requestId = once && c.req.header(REQUEST_ID_HEADER)?.match(/^[\w-]{1,60}$/)?.[0]
     const result = await (requestId ? backend.doOnce(`${uid} ${requestId}`, work) : work())
     return result instanceof Response ? result : c.json(result ?? {})
   })
