@@ -3,7 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { newThread } from './conversation'
+import { isStored, newThread } from './conversation'
 import {
   ana,
   atTheEnd,
@@ -205,6 +205,29 @@ test('archived threads can be restored, and deleted ones stay deleted', async ()
   await page.reload()
   await card('Reforma').waitFor()
   await expect.poll(titles).toHaveLength(2)
+})
+
+test('a thread can be deleted while the others are still being loaded', async () => {
+  await newThread(page, 'Recibo')
+  await side('Threads').first().click()
+  // A new window shows these cards until its threads are loaded.
+  await expect.poll(() => isStored(page, /^\[.*"title":"Recibo"/), { timeout: 30_000 }).toBe(true)
+  const loading = await page.context().newPage()
+  await loading.addInitScript(() => {
+    const { getAll } = IDBObjectStore.prototype
+    // Only the threads are read in parts.
+    IDBObjectStore.prototype.getAll = function (range, size) {
+      const request = getAll.call(this, range, size)
+      return size ? ({ transaction: request.transaction } as typeof request) : request
+    }
+  })
+  await loading.goto(page.url())
+  await card('Recibo', loading).getByRole('button', { name: 'Arquivar ou excluir' }).click()
+  await card('Recibo', loading).getByRole('button', { name: 'Excluir permanentemente' }).click()
+  await loading.getByRole('dialog').getByRole('button', { name: 'Excluir' }).click()
+  await card('Recibo', loading).waitFor({ state: 'detached' })
+  await card('Recibo').waitFor({ state: 'detached' })
+  await loading.close()
 })
 
 test('a click on "Abrir" still works when the card grows by a line', async () => {

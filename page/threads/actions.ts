@@ -116,23 +116,28 @@ export const archiveThread = async (id: number, archived: boolean) => {
   return thread
 }
 
+/** Removes the link that a deleted private branch has in its origin. */
+const forgetBranch = async (branch: Thread) => {
+  if (!branch.branchOf) return
+  await loadAllThreads()
+  const origin = acharThreadPorCodigo(branch.branchOf.code)
+  if (origin?.privateBranch?.code !== threadCode(branch)) return
+  delete origin.privateBranch
+  void saveThread(origin)
+}
+
 /** Deletes a thread for good, here and in the cloud. Its private branch stays. */
 export const removeThread = async (id: number) => {
-  // If the thread is a private branch, its origin has to be loaded.
-  await loadAllThreads()
+  // The other threads may take long to load, and the page may close before that.
+  const thread = await loadThread(id)
   // Another device or window may have deleted the thread meanwhile.
-  const thread = threadById(id)
   if (!thread) return undefined
-  const origin = acharThreadPorCodigo(thread.branchOf?.code)
-  if (origin?.privateBranch?.code === threadCode(thread)) {
-    delete origin.privateBranch
-    void saveThread(origin)
-  }
   removals.tell(thread)
   forgetDraft(id)
   const deletions = [deleteFromCloud(thread), removeThreadFromDevice(thread)]
+  state.cards = state.cards.filter(card => card.id !== id)
   if (state.activeThreadId === id) deactivateThread()
   redraw()
-  await Promise.all(deletions)
+  await Promise.all([...deletions, forgetBranch(thread)])
   return thread
 }
