@@ -271,7 +271,7 @@ test('messages written offline, also after a reload, are synced as soon as the c
   await expect.poll(() => desk.getByRole('article').first().getAttribute('aria-label')).toBe('Perto')
 })
 
-test('a search on a new device waits until the threads have arrived', async () => {
+test('on a new device, a search and the archive wait until the threads have arrived', async () => {
   const page = await (await newDevice()).newPage()
   const threads = newGate()
   await page.routeWebSocket(/\.ws/, socket => {
@@ -284,7 +284,18 @@ test('a search on a new device waits until the threads have arrived', async () =
   await signIn(page, velmora.url, ana)
   await page.getByRole('searchbox').fill('Perto')
   await page.getByText('Lendo suas conversas…').waitFor()
+  // The archived threads are among those to come, even if there is a new thread by now.
+  await page.getByRole('searchbox').fill('')
+  await page.getByRole('button', { name: 'Nova thread' }).first().click()
+  await page.getByRole('button', { name: /^Sincronizada/ }).click()
+  await page.getByLabel('Título da thread').fill('Enquanto isso')
+  await page.getByLabel('Título da thread').press('Enter')
+  await back(page)
+  await page.getByRole('button', { name: 'Arquivados' }).click()
+  await page.getByText('Lendo suas conversas…').waitFor()
   threads.open()
+  await page.getByRole('navigation').getByRole('button', { name: 'Threads' }).first().click()
+  await page.getByRole('searchbox').fill('Perto')
   await card(page, 'Perto').waitFor()
   await page.getByRole('searchbox').fill('Nada disso')
   await page.getByText('Não achei nada com isso').waitFor()

@@ -160,8 +160,7 @@ const cards = () => {
   if (!document.querySelector('.cards > .card')) countFittingCards()
   if (state.currentSearch && state.cards.length)
     return html`${readingNotice()} ${drawers.map(group => drawer(group, 0))}`
-  const mayArrive = (state.currentSearch || !state.threads.length) && services.sync?.isArriving()
-  if (!drawers.length) return mayArrive ? readingNotice() : emptyState()
+  if (!drawers.length) return services.sync?.isArriving() ? readingNotice() : emptyState()
   let countBefore = 0
   // With keys, a new drawer doesn't take over the element of another one, in which `whenNear` may have drawn many more cards.
   return repeat(
