@@ -3,7 +3,8 @@ import { now } from '../kernel/clock'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { acharParDe, acharThreadPorCodigo } from './branch'
+import { acharParDe } from './branch'
+import { listedThreads, shownCode } from './cards'
 import { threadCode } from './code'
 import { forgetDraft } from './drafts'
 import { changeFolders, FOLDER_ICONS, type Folder, folderById, projectName } from './folder'
@@ -116,28 +117,29 @@ export const archiveThread = async (id: number, archived: boolean) => {
   return thread
 }
 
-/** Removes the link that a deleted private branch has in its origin. */
-const forgetBranch = async (branch: Thread) => {
-  if (!branch.branchOf) return
-  await loadAllThreads()
-  const origin = acharThreadPorCodigo(branch.branchOf.code)
-  if (origin?.privateBranch?.code !== threadCode(branch)) return
-  delete origin.privateBranch
-  void saveThread(origin)
+/** Loads the origin of a private branch, if it is on this device. */
+const originOf = async ({ branchOf }: Thread) => {
+  const origin = branchOf && listedThreads().find(one => shownCode(one) === branchOf.code)
+  return origin && loadThread(origin.id)
 }
 
 /** Deletes a thread for good, here and in the cloud. Its private branch stays. */
 export const removeThread = async (id: number) => {
   // The other threads may take long to load, and the page may close before that.
   const thread = await loadThread(id)
+  const origin = thread && (await originOf(thread))
   // Another device or window may have deleted the thread meanwhile.
-  if (!thread) return undefined
+  if (!thread || !state.threads.includes(thread)) return undefined
+  if (origin?.privateBranch?.code === threadCode(thread)) {
+    delete origin.privateBranch
+    void saveThread(origin)
+  }
   removals.tell(thread)
   forgetDraft(id)
   const deletions = [deleteFromCloud(thread), removeThreadFromDevice(thread)]
   state.cards = state.cards.filter(card => card.id !== id)
   if (state.activeThreadId === id) deactivateThread()
   redraw()
-  await Promise.all([...deletions, forgetBranch(thread)])
+  await Promise.all(deletions)
   return thread
 }

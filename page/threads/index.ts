@@ -6,6 +6,7 @@ import { state } from '../kernel/state'
 import { restoreCards, storeCardsNow, storeCardsWhenIdle } from './cards'
 import { areThreadsLoaded, onWritten } from './device'
 import { DRAFTS_KEY, refreshedPromptText, restoreDrafts } from './drafts'
+import { deleteLeftovers } from './leftovers'
 import { loadData, loadFoldersAndSettings, unreadableText, withSharedRun } from './load'
 import { deactivateThread, resumeOpenChat, saveDraft } from './open'
 import { isVault } from './thread'
@@ -28,7 +29,8 @@ const load = withSharedRun(async () => {
   }
   state.cards = []
   storeCardsWhenIdle()
-  if (areThreadsLoaded()) void recoverUnsavedThreads()
+  // What belonged to a thread that was deleted before all were loaded is still there.
+  if (areThreadsLoaded()) void recoverUnsavedThreads().then(deleteLeftovers)
 })
 
 /** Shows the cards at once, while the threads are being loaded. */
