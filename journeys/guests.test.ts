@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { conversation, newThread, promptBox, send, waitForReply } from './conversation'
+import { conversation, goToGrid, newThread, openThread, promptBox, send, waitForReply } from './conversation'
 import {
   ana,
   bruno,
@@ -59,6 +59,13 @@ test('a guest joins by a link, asks while the host is online, and then creates a
   await reads(guest, 'Sobre rios.')
   await reads(host, 'Sobre rios.')
   await waitForReply(guest)
+
+  // A guest's threads are only on this device, so none are waited for.
+  await goToGrid(guest)
+  await guest.getByRole('button', { name: 'Arquivados' }).click()
+  await guest.getByText('Nada arquivado por aqui').waitFor()
+  await guest.getByRole('navigation').getByRole('button', { name: 'Threads' }).first().click()
+  await openThread(guest, 'Nomes')
 
   // After a reload the guest is recognised, and can't become host.
   await guest.reload()

@@ -23,6 +23,12 @@ const missingVersions = ({ versions, ignoredVersions, deleting, uploading }: Ses
     .sort(([, a], [, b]) => b - a)
 }
 
+/** Whether the cloud has threads that this device never had, rather than only later versions of those that are here. */
+export const lacksThreads = (session: Session) => {
+  const threads = threadsBySyncId()
+  return missingVersions(session).some(([syncId]) => !threads.has(syncId))
+}
+
 /** Downloads and merges these threads. */
 const downloadThreads = async (session: Session, syncIds: string[]) => {
   const { live, at, versions, ignoredVersions } = session

@@ -40,9 +40,13 @@ test('a new device gets the newest threads first, and each change sends one thre
 
   const records = async () => (await cloud.live.get('users/many/threads')) as Record<string, Thread>
   const before = await records()
+  // Only threads that the phone never had count as arriving, or its empty lists would flicker with each change elsewhere.
+  const arriving = new Set<boolean>()
+  phone.onRemoteChange(() => arriving.add(phone.sync.isArriving()))
   desk.state.threads[7].title = 'other'
   await desk.saveThread(desk.state.threads[7])
   await untilSynced([desk, phone])
+  expect([...arriving]).toEqual([false])
   const after = await records()
   expect(Object.keys(after).filter(syncId => after[syncId].sentTs !== before[syncId].sentTs)).toHaveLength(1)
 

@@ -7,7 +7,7 @@ import { state } from '../kernel/state'
 import { isVault, type Thread } from '../threads/thread'
 import { isVirginThread } from '../threads/virgin'
 import { followWipes, knownContentOf, loadLastWipe, readDeletions, rememberDeletion, wipe } from './deletions'
-import { downloadAll, downloadMissing, followThreads } from './downloads'
+import { downloadAll, downloadMissing, followThreads, lacksThreads } from './downloads'
 import { followFolders, mergeFolders } from './folders'
 import { threadsBySyncId } from './incoming'
 import { isDeletedEverywhere, reportDeletions, startPresence } from './presence'
@@ -128,8 +128,11 @@ const sync = {
   syncStop,
   /** Whether the account has a cloud copy, and the browser doesn't report being offline. The cloud may still not answer. */
   threadSyncAvailable: () => !!session && !state.currentUser?.guest && navigator.onLine !== false,
-  /** Whether threads are still being downloaded, so that a missing one may yet come. */
-  isArriving: () => !!session?.online && (!session.hasPulled || !!session.fetching),
+  /** Whether threads are still being downloaded, so that a missing one may yet come. A guest's are only on this device. */
+  isArriving: () =>
+    !!session?.online &&
+    !state.currentUser?.guest &&
+    (!session.hasPulled || (!!session.fetching && lacksThreads(session))),
   uploadStateOf: (thread: Thread) => uploadStateOf(session, thread),
   /** To be called after a change, which is sent a moment later, together with others. */
   sendSoon,
