@@ -6,6 +6,10 @@ interface Level {
   kind: string
   /** A template: in "%1.%2)" stand the numbers of the first and the second level. */
   text: string
+  /** How many of the levels above start this one anew. In many contracts, clauses go on counting across chapters: 0. */
+  restartingLevels: number
+  /** Whether the numbers of the levels above are written in digits, too: "1.1" below "I". */
+  isLegal?: boolean
 }
 
 const letters = (value: number) => String.fromCharCode(97 + ((value - 1) % 26)).repeat(Math.ceil(value / 26))
@@ -30,6 +34,9 @@ const formatNumber = (value: number, kind: string) => {
 /** Returns a function that counts the paragraphs of lists, as Word does, and returns each one's number or dash. */
 export const newListNumbering = async (pack: Package) => {
   const lists = new Map<string, Level[]>()
+  /** The lists that list styles define, and the styles of the lists that use one. */
+  const styled = new Map<string, string>()
+  const styleOf = new Map<string, string>()
   const instances = new Map<string, { list: string; restarts: Map<number, number> }>()
   let list = ''
   let instance = ''
@@ -46,18 +53,23 @@ export const newListNumbering = async (pack: Package) => {
       else if (name === 'lvl' || name === 'lvlOverride') {
         level = Number(attributes['w:ilvl'])
         const levels = lists.get(list)
-        if (levels && level < 9) levels[level] = { start: 1, kind: 'decimal', text: '' }
-      } else if (name === 'startOverride') instances.get(instance)?.restarts.set(level, Number(value))
+        if (levels && level < 9) levels[level] = { start: 1, kind: 'decimal', text: '', restartingLevels: level }
+      } else if (name === 'styleLink') styled.set(value, list)
+      else if (name === 'numStyleLink') styleOf.set(list, value)
+      else if (name === 'startOverride') instances.get(instance)?.restarts.set(level, Number(value))
       else if (current && name === 'start') current.start = Number(value)
       else if (current && name === 'numFmt') current.kind = value
       else if (current && name === 'lvlText') current.text = value ?? ''
+      else if (current && name === 'lvlRestart') current.restartingLevels = Number(value)
+      else if (current && name === 'isLgl') current.isLegal = !/^(0|false|off)$/.test(value)
     },
   })
 
   const counts = new Map<string, number[]>()
   const started = new Set<string>()
   return (numId: string, depth: number): string => {
-    const { list, restarts } = instances.get(numId) ?? { list: '', restarts: new Map<number, number>() }
+    const { list: ownList, restarts } = instances.get(numId) ?? { list: '', restarts: new Map<number, number>() }
+    const list = styled.get(styleOf.get(ownList) ?? '') ?? ownList
     const levels = lists.get(list)
     const own = levels?.[depth]
     if (!levels || !own) return ''
@@ -66,13 +78,15 @@ export const newListNumbering = async (pack: Package) => {
     const restart = started.has(`${numId} ${depth}`) ? undefined : restarts.get(depth)
     started.add(`${numId} ${depth}`)
     numbers[depth] = restart ?? (numbers[depth] === undefined ? own.start : numbers[depth] + 1)
-    numbers.length = depth + 1
+    for (let at = depth + 1; at < numbers.length; at++) {
+      if (depth < (levels[at]?.restartingLevels ?? at)) delete numbers[at]
+    }
     const indent = '  '.repeat(depth)
     if (own.kind === 'bullet') return `${indent}- `
     if (own.kind === 'none' || !own.text) return indent
     const text = own.text.replace(/%(\d)/g, (_, place) => {
       const at = Number(place) - 1
-      return formatNumber(numbers[at] ?? levels[at]?.start ?? 1, levels[at]?.kind ?? 'decimal')
+      return formatNumber(numbers[at] ?? levels[at]?.start ?? 1, (!own.isLegal && levels[at]?.kind) || 'decimal')
     })
     return `${indent}${text} `
   }

@@ -15,9 +15,11 @@ const FORM_SIGNS: Record<string, Record<string, string>> = {
   'Wingdings 2': { 52: '☑', 53: '☒', 54: '☒', A3: '☐', 50: '✓', '4F': '✗' },
 }
 
+const isOff = (value: string) => /^(0|false|off)$/.test(value)
+
 interface ListPlace {
-  id: string
-  depth: number
+  id?: string
+  depth?: number
 }
 
 /** What a paragraph inherits from its style: whether it is a heading, and the list that numbers it. */
@@ -31,39 +33,52 @@ interface Paragraph extends Style {
 }
 
 const takeListPlace = (style: Style, name: string, value: string) => {
-  if (name === 'numPr') style.list ??= { id: '', depth: 0 }
+  if (name === 'numPr') style.list ??= {}
   else if (name === 'ilvl' && style.list) style.list.depth = Number(value)
   else if (name === 'numId' && style.list) style.list.id = value
 }
 
+/** Returns a function that finds a style by its id, with what it inherits from the styles that it is based on. */
 const paragraphStyles = async (pack: Package) => {
-  const styles = new Map<string, Style>()
-  let style: Style = {}
+  const styles = new Map<string, Style & { base?: string }>()
+  let style: Style & { base?: string } = {}
   await walkXml(pack.read('word/styles.xml'), {
     open(name, attributes) {
       const value = attributes['w:val']
       if (name === 'style') styles.set(attributes['w:styleId'], (style = {}))
+      else if (name === 'basedOn') style.base = value
       else if (name === 'outlineLvl') style.isHeading = true
       else takeListPlace(style, name, value)
     },
   })
-  return styles
+  return (id: string): Style => {
+    const whole: Style = {}
+    // In a damaged file, styles may be based on each other.
+    const seen = new Set<unknown>()
+    for (let one = styles.get(id); one && !seen.has(one); one = styles.get(one.base ?? '')) {
+      seen.add(one)
+      if (one.list) whole.list = { ...one.list, ...whole.list }
+      whole.isHeading ??= one.isHeading
+    }
+    return whole
+  }
 }
 
 interface Context {
   pack: Package
   numberOf: Awaited<ReturnType<typeof newListNumbering>>
-  styles: Map<string, Style>
+  styleOf: Awaited<ReturnType<typeof paragraphStyles>>
   /** Footnotes and endnotes by their ids, in the order in which the text refers to them. */
   notes: Map<string, string>
 }
 
 /** Reads one part of the package. Paragraphs are separated by empty lines, and each row of a table is one line. */
-const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string): Promise<string> => {
+const readPart = async ({ pack, numberOf, styleOf, notes }: Context, part: string): Promise<string> => {
   let out = ''
   let size = 0
   let inText = false
   let isRaised = false
+  let isStruck = false
   /** Whether the text is an exponent in an equation. */
   let isExponent = false
   let isTicked = false
@@ -95,8 +110,9 @@ const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string
       const paragraph = paragraphs.at(-1)
       if (paragraph) takeListPlace(paragraph, name, value)
       if (name === 'p') paragraphs.push({ text: '' })
-      else if (name === 'r') isRaised = false
+      else if (name === 'r') isRaised = isStruck = false
       else if (name === 'vertAlign') isRaised = value === 'superscript'
+      else if (name === 'strike' || name === 'dstrike') isStruck ||= !isOff(value)
       else if (name === 'sup') isExponent = true
       else if (name === 't') inText = true
       else if (name === 'tab' && !attributes['w:pos']) add('\t')
@@ -106,10 +122,10 @@ const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string
         add(FORM_SIGNS[attributes['w:font']]?.[(attributes['w:char'] ?? '').slice(-2).toUpperCase()] ?? '')
       else if (name === 'checkBox') isTicked = false
       // A form's box has its first state in `default`, and then the present one in `checked`.
-      else if (name === 'default' || name === 'checked') isTicked = !/^(0|false|off)$/.test(value)
+      else if (name === 'default' || name === 'checked') isTicked = !isOff(value)
       else if (name === 'footnoteReference' || name === 'endnoteReference')
         add(`[${notes.set(name.replace('Reference', attributes['w:id']), '').size}]`)
-      else if (name === 'pStyle' && paragraph) Object.assign(paragraph, structuredClone(styles.get(value)))
+      else if (name === 'pStyle' && paragraph) Object.assign(paragraph, styleOf(value))
       else if (name === 'tr') rows.push([])
       else if (name === 'tc') rows.at(-1)?.push('')
       else if (name === 'footnote' || name === 'endnote') {
@@ -118,16 +134,20 @@ const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string
       }
     },
     text(text) {
-      if (inText) add(isRaised || isExponent ? superscript(text) : text)
+      if (!inText) return
+      const shown = isRaised || isExponent ? superscript(text) : text
+      // In a marked-up contract, a struck amount stands beside the one that replaces it.
+      add(isStruck && text.trim() ? `~~${shown}~~` : shown)
     },
     close(name) {
       if (name === 't') inText = false
       else if (name === 'sup') isExponent = false
       else if (name === 'checkBox') add(isTicked ? '☒' : '☐')
       else if (name === 'p') {
-        const { text, list, isHeading } = paragraphs.pop()!
+        const { list, isHeading, ...paragraph } = paragraphs.pop()!
+        const text = paragraph.text.replaceAll('~~~~', '')
         if (!text.trim()) return
-        const line = (list ? numberOf(list.id, list.depth) : '') + text
+        const line = (list ? numberOf(list.id ?? '', list.depth ?? 0) : '') + text
         write(isHeading ? line.trim() : line, !!list && !isHeading)
       } else if (name === 'tr') {
         const row = rows.pop()!
@@ -143,7 +163,7 @@ export const readDOCX = async (pack: Package, { onProgress }: ReadingOptions): P
   const context: Context = {
     pack,
     numberOf: await newListNumbering(pack),
-    styles: await paragraphStyles(pack),
+    styleOf: await paragraphStyles(pack),
     notes: new Map(),
   }
   const body = await readPart(context, pack.names.find(name => DOCX_BODY.test(name))!)

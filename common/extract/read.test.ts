@@ -57,6 +57,26 @@ const workbook = (rows: string, strings = '') =>
 
 const paragraphs = (text: string) => pack({ 'word/document.xml': `<w:document><w:body>${text}</w:body></w:document>` })
 
+/** Numbered clauses: a chapter doesn't start them anew, below "I" stands "1.1", and one style takes its number from another. */
+const clauses = () => {
+  const level = (at: number, kind: string, text: string, more = '') =>
+    `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="${kind}"/>${more}<w:lvlText w:val="${text}"/></w:lvl>`
+  const place = (list: number, depth: number) =>
+    `<w:numPr><w:ilvl w:val="${depth}"/><w:numId w:val="${list}"/></w:numPr>`
+  const clause = (properties: string) => `<w:p><w:pPr>${properties}</w:pPr><w:r><w:t>x</w:t></w:r></w:p>`
+  const inList = (list: number, ...depths: number[]) => depths.map(depth => clause(place(list, depth))).join('')
+  const inStyle = (...ids: string[]) => ids.map(id => clause(`<w:pStyle w:val="${id}"/>`)).join('')
+  return pack({
+    'word/document.xml': `<w:document>${inList(1, 0, 1, 1, 0, 1, 2)}${inStyle('T', 'C', 'T')}${inList(3, 1)}</w:document>`,
+    'word/styles.xml': `<w:styles><w:style w:styleId="C"><w:basedOn w:val="T"/></w:style><w:style w:styleId="T">${place(2, 1)}</w:style></w:styles>`,
+    'word/numbering.xml': `<w:numbering>
+      <w:abstractNum w:abstractNumId="1">${level(0, 'upperRoman', 'Capítulo %1')}${level(1, 'decimal', 'Cláusula %2', '<w:lvlRestart w:val="0"/>')}${level(2, 'decimal', '%2.%3')}</w:abstractNum>
+      <w:abstractNum w:abstractNumId="2"><w:styleLink w:val="L"/>${level(0, 'upperRoman', '%1')}${level(1, 'decimal', '%1.%2', '<w:isLgl/>')}</w:abstractNum>
+      <w:abstractNum w:abstractNumId="3"><w:numStyleLink w:val="L"/></w:abstractNum>
+      ${[1, 2, 3].map(id => `<w:num w:numId="${id}"><w:abstractNumId w:val="${id}"/></w:num>`).join('')}</w:numbering>`,
+  })
+}
+
 const utf16 = (text: string) => new Uint8Array(Buffer.from(text, 'utf16le'))
 const latin1 = (text: string) => new Uint8Array(Buffer.from(text, 'latin1'))
 
@@ -117,6 +137,29 @@ test.each<[string, string, string | Uint8Array<ArrayBuffer>, string]>([
       '<w:p><w:r><w:t>10</w:t></w:r><w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>−3</w:t></w:r><w:r><w:rPr><w:rPrChange><w:rPr><w:vertAlign w:val="superscript"/></w:rPr></w:rPrChange></w:rPr><w:t>7</w:t></w:r><m:sSup><m:e><m:r><m:t>10</m:t></m:r></m:e><m:sup><m:r><m:t>6</m:t></m:r></m:sup></m:sSup><w:r><w:t>8</w:t></w:r></w:p>',
     ),
     '10⁻³710⁶8',
+  ],
+  [
+    'the numbers of clauses as Word shows them',
+    'a.docx',
+    clauses(),
+    `Capítulo I x
+  Cláusula 1 x
+  Cláusula 2 x
+Capítulo II x
+  Cláusula 3 x
+    3.1 x
+  1.1 x
+  1.2 x
+  1.3 x
+  1.4 x`,
+  ],
+  [
+    'struck amounts as such',
+    'a.docx',
+    paragraphs(
+      '<w:p><w:r><w:rPr><w:strike/><w:dstrike w:val="0"/></w:rPr><w:t>R$ 10</w:t></w:r><w:r><w:rPr><w:strike/></w:rPr><w:t>.000</w:t></w:r><w:r><w:rPr><w:strike w:val="0"/></w:rPr><w:t> R$ 12.000</w:t></w:r></w:p>',
+    ),
+    '~~R$ 10.000~~ R$ 12.000',
   ],
   [
     'lines of neighbouring columns that are not quite side by side, also beside a heading',
