@@ -61,7 +61,8 @@ export const joinTableCells = (pieces: Piece[]): Piece[] => {
     const y = Math.max(...group.map(({ pieces }) => pieces[0].y))
     return group.map(({ pieces, left, right }) => ({
       ...pieces[0],
-      text: rowsOf(pieces).map(lineOf).join(' '),
+      // The gap to the next cell may count as part of this one: "500" must not run into "12 meses".
+      text: `${rowsOf(pieces).map(lineOf).join(' ')}   `,
       x: left,
       width: right - left,
       y,

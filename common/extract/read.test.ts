@@ -57,6 +57,16 @@ const workbook = (rows: string, strings = '') =>
 
 const paragraphs = (text: string) => pack({ 'word/document.xml': `<w:document><w:body>${text}</w:body></w:document>` })
 
+const pdfPage = (content: string) => `%PDF-1.4
+1 0 obj<</Pages 2 0 R>>endobj
+2 0 obj<</Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/MediaBox[0 0 400 200]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>endobj
+4 0 obj<<>>stream
+${content}
+endstream endobj
+5 0 obj<</Subtype/Type1/BaseFont/Helvetica>>endobj
+trailer<</Root 1 0 R>>`
+
 /** Numbered clauses: a chapter doesn't start them anew, below "I" stands "1.1", and one style takes its number from another. */
 const clauses = () => {
   const level = (at: number, kind: string, text: string, more = '') =>
@@ -164,18 +174,16 @@ Capítulo II x
   [
     'lines of neighbouring columns that are not quite side by side, also beside a heading',
     'a.pdf',
-    `%PDF-1.4
-1 0 obj<</Pages 2 0 R>>endobj
-2 0 obj<</Kids[3 0 R]/Count 1>>endobj
-3 0 obj<</Type/Page/MediaBox[0 0 400 200]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>endobj
-4 0 obj<<>>stream
-BT /F 10 Tf 20 150 Td (Ligar antes.) Tj 180 -4.8 Td (Anotar a hora.) Tj ET
+    pdfPage(`BT /F 10 Tf 20 150 Td (Ligar antes.) Tj 180 -4.8 Td (Anotar a hora.) Tj ET
 BT /F 8 Tf 20 100 Td (Chegar cedo.) Tj 0 -10 Td (Levar a chave.) Tj 0 -10 Td (Trancar.) Tj
-/F 12 Tf 180 14.2 Td (Avisos) Tj ET
-endstream endobj
-5 0 obj<</Subtype/Type1/BaseFont/Helvetica>>endobj
-trailer<</Root 1 0 R>>`,
+/F 12 Tf 180 14.2 Td (Avisos) Tj ET`),
     'Ligar antes.\nAnotar a hora.\nChegar cedo.\n### Levar a chave.   Avisos\nTrancar.',
+  ],
+  [
+    'an amount of a table apart from a number in the cell beside it, which has two lines',
+    'a.pdf',
+    pdfPage('BT /F 10 Tf 20 100 Td (500 ) Tj 19.46 6 Td (12 meses) Tj 0 -12 Td (sem juros) Tj ET'),
+    '500   12 meses sem juros',
   ],
   [
     'ticked boxes of a form',
