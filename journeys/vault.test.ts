@@ -103,6 +103,12 @@ test('nothing of a Vault thread reaches the service, even if the local server is
   await expect.poll(model).toBe('llama-campo')
   await waitForReply(page)
 
+  // Meanwhile, another model has taken the place of this one at the local server.
+  own.models = ['llama-nova']
+  await send(page, 'E quem guarda o segredo depois?')
+  await expect.poll(() => own.requests.find(one => one.question.endsWith('depois?'))?.body.model).toBe('llama-nova')
+  await waitForReply(page)
+
   expect([...requests, ...frames].filter(sent => /segredo|diagnóstico|entre nós|\/chat/i.test(sent))).toEqual([])
   expect(frames).not.toEqual([])
   expect(cloud.requests).toEqual([])

@@ -105,7 +105,7 @@ export const listLocalModels = (url: string, signal: AbortSignal) => {
 }
 
 /** Gives the local channel the models that its server has listed, now and after the next start. */
-const keepModels = (url: string, models: string[]) => {
+export const keepModels = (url: string, models: string[]) => {
   if (!models.length || normalizarLocalUrl(state.LOCAL_LLM_URL) !== url) return
   aplicarCatalogoLocal(url, models)
   writeLocal(MODELS, JSON.stringify({ url, models }))
