@@ -81,16 +81,17 @@ const writeNotes = (thread: Thread, source: ImportSource) =>
     return null
   })
 
+const refuseVault = (titulo: string) =>
+  showAlert(
+    t(
+      'A thread "{titulo}" é Modo Cofre: o conteúdo dela nunca sai deste aparelho.\n\nPara importar, abra uma thread em Modo Cofre.',
+      { titulo },
+    ),
+  )
+
 /** Imports what was said in one thread into another one. */
 export const importThreadKnowledge = async (source: Thread, target: Thread) => {
-  if (isVault(source) && !isVault(target)) {
-    return showAlert(
-      t(
-        'A thread "{titulo}" é Modo Cofre: o conteúdo dela nunca sai deste aparelho.\n\nPara importar, abra uma thread em Modo Cofre.',
-        { titulo: source.title },
-      ),
-    )
-  }
+  if (isVault(source) && !isVault(target)) return refuseVault(source.title)
   if (!mayImport(target)) return
   const titulo = source.title || t('Sem título')
   const added = addTags(target, source.tags)
@@ -135,7 +136,9 @@ export const importMemoryFromFile = async (file: File, target: Thread) => {
   } catch (error) {
     return showAlert(t('Erro ao ler o arquivo: {erro}', { erro: (error as Error).message }))
   }
-  const { text, tags } = readSaved(content, /\.html?$/i.test(file.name))
+  const { text, tags, vaultTitle } = readSaved(content, /\.html?$/i.test(file.name))
+  // People bring a private thread to another computer in a file. There, new threads are Synced unless they choose otherwise.
+  if (vaultTitle !== undefined && !isVault(target)) return refuseVault(vaultTitle)
   const said = text.trim()
   if (!said) return showAlert(t('Não foi possível extrair conteúdo do arquivo.'))
   if (!mayImport(target)) return

@@ -52,11 +52,12 @@ const isRemembered = ({ role, isHtml, isWorkspaceContext, greeting }: ChatMessag
  * The conversation as data for an import, without what only models get, such as the full texts of files. `<` is escaped, so that
  * no text can end the script element.
  */
-const memory = ({ title, desc, tags }: Thread, messages: ChatMessage[]) =>
+const memory = ({ title, desc, tags, kind }: Thread, messages: ChatMessage[]) =>
   `<script type="application/json" id="pendrel-memory">${JSON.stringify({
     title,
     desc,
     tags,
+    kind,
     messages: messages.filter(isRemembered).map(({ role, content, ts, inactive }) => ({ role, content, ts, inactive })),
   }).replaceAll('<', '\\u003c')}</script>`
 

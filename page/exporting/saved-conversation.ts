@@ -4,6 +4,8 @@ import { stripHtmlToText } from '../../common/extract/html'
 export interface SavedConversation {
   text: string
   tags: string[]
+  /** The title of the thread if it was in Vault Mode. */
+  vaultTitle?: string
 }
 
 /** A limit for files from others: a thread's card shows all of its tags. */
@@ -12,7 +14,7 @@ const MAX_TAGS = 50
 /** Parses the data in an exported page. It may come from anybody, so nothing in it is trusted. */
 const parseMemory = (json: string): SavedConversation | null => {
   try {
-    const { messages, tags } = JSON.parse(json)
+    const { title, tags, kind, messages } = JSON.parse(json)
     // Hidden messages never reach a model.
     const readable = (messages as { role?: unknown; content?: unknown; inactive?: unknown }[]).filter(
       one => typeof one?.content === 'string' && one.content && !one.inactive,
@@ -24,6 +26,7 @@ const parseMemory = (json: string): SavedConversation | null => {
       tags: Array.isArray(tags)
         ? tags.filter(tag => typeof tag === 'string' && tag.length <= 40).slice(0, MAX_TAGS)
         : [],
+      vaultTitle: kind === 'cofre' ? String(title) : undefined,
     }
   } catch {
     return null
