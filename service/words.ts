@@ -87,9 +87,10 @@ export const withoutPoliteness = (sentence: string): string => {
 /** Cuts runs of combining marks to 30, more than any letter has: `normalize` takes quadratic time for long ones. */
 export const limitCombiningMarks = (text: string) => text.replace(/(\p{M}{30})\p{M}+/gu, '$1')
 
-/** Writes a text as the search index does: in lower case, and Latin letters without accents. */
+/** Writes a text as the search index does: in lower case, and Latin letters without accents. "12ª" becomes "12". */
 export const fold = (text: string) =>
   limitCombiningMarks(text)
+    .replace(/(?<=\d)[ªº]/g, '')
     .toLowerCase()
     .normalize('NFD')
     .replace(/(\p{Script=Latin})\p{M}+/gu, '$1')
@@ -143,11 +144,13 @@ export const allWords = (text: string) => {
 }
 
 /**
- * A word in the index's query language: as a prefix, which all forms of the word share, longer for long words. Numbers have
- * no forms, and nearly every Russian word changes its last letter.
+ * A word in the index's query language: as a prefix, which all forms of the word share, longer for long words. Numbers only
+ * have ordinal forms, and nearly every Russian word changes its last letter.
  */
 export const searchTermOf = (word: string) => {
-  if (word.length < 4 || /\d/.test(word)) return `"${spaceHanCharacters(word).trim()}"`
+  const whole = spaceHanCharacters(word).trim()
+  if (/\d$/.test(word)) return ['', 'ª', 'º'].map(sign => `"${whole}${sign}"`).join(' OR ')
+  if (word.length < 4 || /\d/.test(word)) return `"${whole}"`
   const shortest = /\p{Script=Cyrillic}/u.test(word) ? Math.min(5, word.length - 1) : 5
   return `"${word.slice(0, Math.max(shortest, Math.floor(0.7 * word.length)))}"*`
 }

@@ -122,6 +122,26 @@ test('among many similar documents, a question finds the one that it names', asy
   expect(await findPassages(store, [base], ['quantos jogadores tem um time de 7?'])).toEqual([])
 })
 
+test.each([
+  ['named', (n: number) => `CLÁUSULA ${n}ª – `],
+  ['only numbered', (n: number) => `${n}. `],
+])('a question finds the clause that it names in a long contract whose clauses are %s', async (kind, mark) => {
+  const rest = 'As partes cumprem esta cláusula por si e por seus sucessores, e respondem pelos danos que causarem. '
+  const clause = (n: number) =>
+    `${mark(n)}Do serviço\n\nCusta R$ ${n * 111},00, com ${n * 5} dias de aviso. ${rest.repeat(12)}`
+  const text = Array.from({ length: 20 }, (_, at) => clause(at + 1)).join('\n\n')
+  await add(`project:${kind}`, 'Padaria Sol', text)
+  const ask = async (question: string) => (await knowledgeFor(store, [`project:${kind}`], [question])).text
+  for (const question of [
+    'O que diz a cláusula 12?',
+    'Qual é o aviso da cláusula 12ª?',
+    'O que mudou na cláusula 12 entre as versões?',
+  ]) {
+    expect(await ask(question), question).toContain('R$ 1332,00')
+  }
+  expect(await ask('O que diz o artigo 12 da Constituição?')).toBe('')
+})
+
 test('a newer version replaces the old one, and the model gets the date of each document', async () => {
   const text = 'O frete para Santos custa'
   await add('project:prices', 'tabela', `${text} dez reais.`)

@@ -52,6 +52,9 @@ export const cleanText = (text: string) =>
     .normalize('NFC')
     .trim()
 
+/** Whether a paragraph may be the title of what follows, such as "CLÁUSULA 5ª – DO PREÇO". Few documents mark theirs as such. */
+const mayBeTitle = (text: string) => text.length <= 120 && !/[.!?;:,…]$/.test(text)
+
 /** Cuts a clean text at its paragraphs and headings. */
 export const cutPassages = (text: string): Passage[] => {
   const passages: Passage[] = []
@@ -67,7 +70,11 @@ export const cutPassages = (text: string): Passage[] => {
   }
   const add = (part: string) => {
     const partWords = countWords(part)
-    if (words + partWords > MAX_WORDS || length + part.length > MAX_CHARS) close()
+    if (words + partWords > MAX_WORDS || length + part.length > MAX_CHARS) {
+      const title = parts.length > 1 && mayBeTitle(parts.at(-1)!) ? parts.pop() : undefined
+      close()
+      if (title) add(title)
+    }
     if (!parts.length) heads = path.filter(Boolean).join(' › ')
     parts.push(part)
     words += partWords

@@ -41,6 +41,10 @@ const MAKING_REQUEST = new RegExp(
   'u',
 )
 
+/** The numbers that lines begin with, as those of clauses and steps do; no amounts such as "12.500". */
+const lineNumbersOf = (text: string) =>
+  Array.from(text.matchAll(/^[^\p{L}\p{N}\n]*(\d+)(?!\.?\d{3})(?=[\s.)ªº–-])/gmu), ([, number]) => number)
+
 /** Added to a passage's score, a logarithm: if the message asks to make something, and if the passage is in another language. */
 const MAKING_SCORE = -4
 const FOREIGN_SCORE = -3
@@ -70,13 +74,21 @@ export const newRelevanceCheck = async (store: Store, bases: number[], { questio
     all,
     having: [inLanguage, ...having],
   } = await countPassages(store, bases, [`"${TYPICAL_WORDS[language]}"`, ...[...own, ...before].map(searchTermOf)])
-  const words = [...own, ...before].map((word, at) => {
+  const topics = [...own, ...before]
+  const havingTopic = (topic: string) => having[topics.indexOf(topic)] ?? 0
+  const words = topics.map((word, at) => {
     const isForm = formMatcher(word)
-    // The passage that is judged doesn't count.
-    const share = Math.max(frequencyOf(word, language, isForm), (having[at] - 1) / all / PASSAGE_WORDS)
+    const [noun, number] = word.split(' ')
+    // "Clause 12" is the line that begins with 12, if the documents speak of clauses but call none by this name.
+    const lineNumber = !having[at] && havingTopic(noun) && havingTopic(number) ? number : undefined
+    const share = lineNumber
+      ? havingTopic(number) / all / PASSAGE_WORDS
+      : // The passage that is judged doesn't count.
+        Math.max(frequencyOf(word, language, isForm), (having[at] - 1) / all / PASSAGE_WORDS)
     const isAsked = at < own.length || !own.length
     return {
       isForm,
+      lineNumber,
       share,
       counts: isAsked ? 1 : EARLIER_TOPIC_WEIGHT,
       missed: isAsked ? (1 - share) ** PASSAGE_WORDS : EARLIER_TOPIC_WEIGHT,
@@ -85,8 +97,9 @@ export const newRelevanceCheck = async (store: Store, bases: number[], { questio
   /** How often a part of a passage has each word, and how much that tells: less in a long part. */
   const scorePart = (part: string, minWords = MIN_PART_WORDS) => {
     const partWords = allWords(part)
-    return words.map(({ isForm, share }) => {
-      const times = partWords.filter(isForm).length
+    const lineNumbers = lineNumbersOf(part)
+    return words.map(({ isForm, lineNumber, share }) => {
+      const times = lineNumber ? lineNumbers.filter(one => one === lineNumber).length : partWords.filter(isForm).length
       return { times, tells: times && -Math.log(1 - (1 - share) ** Math.max(minWords, partWords.length)) }
     })
   }
@@ -100,8 +113,10 @@ export const newRelevanceCheck = async (store: Store, bases: number[], { questio
     )
     // If a message has several topics of its own and the passage none of them, the earlier ones don't matter either.
     if (own.length > 1 && !own.some((_, at) => wordScores[at])) return false
+    // "Clause 12" says which passage is meant, and "what has changed in it" needn't stand there.
+    const isNamed = own.some((word, at) => word.includes(' ') && wordScores[at])
     const score = words.reduce((sum, { counts, missed }, at) => {
-      if (!wordScores[at]) return sum - missed
+      if (!wordScores[at]) return isNamed ? sum : sum - missed
       const repetitions = Math.min(
         MAX_REPETITIONS,
         parts.reduce((times, part) => times + part[at].times, -1),
