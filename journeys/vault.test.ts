@@ -105,8 +105,12 @@ test('nothing of a Vault thread reaches the service, even if the local server is
 
   // Meanwhile, another model has taken the place of this one at the local server.
   own.models = ['llama-nova']
+  own.answer = asked =>
+    asked.body.model === 'llama-nova'
+      ? says('Agora sou eu.')(asked)
+      : asked.refuse(404, { error: { message: `model '${asked.body.model}' not found` } })
   await send(page, 'E quem guarda o segredo depois?')
-  await expect.poll(() => own.requests.find(one => one.question.endsWith('depois?'))?.body.model).toBe('llama-nova')
+  await reads('Agora sou eu.')
   await waitForReply(page)
 
   expect([...requests, ...frames].filter(sent => /segredo|diagnóstico|entre nós|\/chat/i.test(sent))).toEqual([])

@@ -75,13 +75,22 @@ const checkedResponse = async (response: Response, { epoch }: ModelRequest) => {
   throw await aiServerError(response.status, await response.text().catch(() => ''), epoch)
 }
 
-/** Asks the person's own model server. If that refuses a field, the request is sent again in another form. */
-export const askLocalServer = async (body: CompletionRequest, request: ModelRequest, signal: AbortSignal) => {
-  body.model = await findLocalModel(request.localUrl, request.model, signal)
+/**
+ * Asks the person's own model server. If that refuses a field, the request is sent again in another form; if it no longer has the
+ * model, to another one (`hasChanged`).
+ */
+export const askLocalServer = async (
+  body: CompletionRequest,
+  request: ModelRequest,
+  signal: AbortSignal,
+  hasChanged = false,
+): Promise<Response> => {
+  body.model = await findLocalModel(request.localUrl, request.model, signal, hasChanged)
   const fixes = newRequestFixes(body, `${request.localUrl} ${body.model}`)
   for (;;) {
     const response = await postToLocalServer(request, body, signal)
     if (response.ok) fixes.learn()
+    if (response.status === 404 && !hasChanged) return askLocalServer(body, request, signal, true)
     if (response.ok || !fixes.mend(response.status, bodyErrorMessage(await response.clone().text())))
       return checkedResponse(response, request)
   }

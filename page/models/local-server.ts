@@ -105,7 +105,7 @@ export const listLocalModels = (url: string, signal: AbortSignal) => {
 }
 
 /** Gives the local channel the models that its server has listed, now and after the next start. */
-export const keepModels = (url: string, models: string[]) => {
+const keepModels = (url: string, models: string[]) => {
   if (!models.length || normalizarLocalUrl(state.LOCAL_LLM_URL) !== url) return
   aplicarCatalogoLocal(url, models)
   writeLocal(MODELS, JSON.stringify({ url, models }))
@@ -165,12 +165,12 @@ export const refreshLocalLlmCatalog = async (
 
 /**
  * The model to ask at a local server. Until that server has listed its models, the `chosen` one is a placeholder, or belongs to
- * the server from before.
+ * the server from before. With `hasChanged`, the server is asked for its models again.
  */
-export const findLocalModel = async (url: string, chosen: string, signal: AbortSignal) => {
+export const findLocalModel = async (url: string, chosen: string, signal: AbortSignal, hasChanged = false) => {
   const local = getProviderById('prov_local')
   if (!local || !url) return chosen
-  if (local.catalogUrl !== url) {
+  if (hasChanged || local.catalogUrl !== url) {
     const signalOrTimeout = AbortSignal.any([signal, AbortSignal.timeout(5000)])
     keepModels(url, await listLocalModels(url, signalOrTimeout).catch(() => []))
   }

@@ -4,7 +4,7 @@ import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
 import { coopToast } from '../kernel/toast'
-import { keepModels, listLocalModels, normalizarLocalUrl } from '../models/local-server'
+import { listLocalModels, normalizarLocalUrl } from '../models/local-server'
 import { cloudProviderId, getCurrentProvider, getProviderById, onCatalogo } from '../models/providers'
 import type { Provider } from '../models/settings'
 import { isLoaded, type ListedThread } from './cards'
@@ -132,13 +132,13 @@ export const setThreadKind = (thread: Thread, kind: ThreadKind) => {
   else void withdrawFromCloud(thread, stored)
 }
 
-/** Whether the person's own model server answers. The models that it has by now are those to choose from. */
-export const checkLocalServerOnline = async () => {
-  const url = normalizarLocalUrl(state.LOCAL_LLM_URL)
-  const models = url && (await listLocalModels(url, AbortSignal.timeout(4500)).catch(() => null))
-  if (models) keepModels(url, models)
-  return !!models
-}
+/** Whether the person's own model server answers. */
+export const checkLocalServerOnline = async () =>
+  !!state.LOCAL_LLM_URL &&
+  listLocalModels(normalizarLocalUrl(state.LOCAL_LLM_URL), AbortSignal.timeout(4500)).then(
+    () => true,
+    () => false,
+  )
 
 /** Why a Vault thread can't send anything now; undefined if the person's own server answers. */
 const whyBlocked = async () => {
