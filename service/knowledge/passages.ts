@@ -53,7 +53,7 @@ export const cleanText = (text: string) =>
     .trim()
 
 /** Whether a paragraph may be the title of what follows, such as "CLÁUSULA 5ª – DO PREÇO". Few documents mark theirs as such. */
-const mayBeTitle = (text: string) => text.length <= 120 && !/[.!?;:,…]$/.test(text)
+const mayBeTitle = (text: string) => text.length <= 120 && !/[.!?;:,…。！？；：，]$/.test(text)
 
 /** Cuts a clean text at its paragraphs and headings. */
 export const cutPassages = (text: string): Passage[] => {
