@@ -24,7 +24,7 @@ export interface Row {
 const RAISED_HEIGHT = 0.85
 
 /** Whether the marks of a row are raised beside a text of the row below. Small print in another column isn't. */
-const areRaised = (marks: Row, { pieces, y }: Row) =>
+export const areRaised = (marks: Row, { pieces, y }: Row) =>
   pieces.some(
     text =>
       marks.height < RAISED_HEIGHT * text.height &&

@@ -1,4 +1,4 @@
-import { lineOf, type Piece, rowsOf } from './pdf-lines'
+import { areRaised, lineOf, type Piece, rowsOf } from './pdf-lines'
 
 /** Lines that follow each other in the file, one below the other, as in a table's cell or a paragraph. */
 interface Block {
@@ -21,14 +21,16 @@ const blocksOf = (pieces: Piece[]): Block[] => {
     const isSameLine = Math.abs(drop) < 0.3 && gap > -0.5 && gap < 1.2
     const isNextLine =
       drop > 0.8 && drop < 1.6 && height === last?.height && block && x < block.right && x + width > block.left
-    if (block && (isSameLine || isNextLine)) {
+    const isRaised = !!last && drop < 0 && areRaised({ ...piece, pieces: [piece] }, { ...last, pieces: [last] })
+    if (block && (isSameLine || isNextLine || isRaised)) {
       block.pieces.push(piece)
       block.left = Math.min(block.left, x)
       block.right = Math.max(block.right, x + width)
       block.bottom = Math.min(block.bottom, y)
       if (isNextLine) block.lines++
     } else blocks.push({ pieces: [piece], lines: 1, left: x, right: x + width, top: y + 0.7 * height, bottom: y })
-    last = piece
+    // What follows a raised mark is on the line of the text before it.
+    if (!isRaised) last = piece
   }
   return blocks
 }

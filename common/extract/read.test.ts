@@ -186,6 +186,14 @@ BT /F 8 Tf 20 100 Td (Chegar cedo.) Tj 0 -10 Td (Levar a chave.) Tj 0 -10 Td (Tr
     '500   12 meses sem juros',
   ],
   [
+    'an exponent in a table’s cell, beside one with two lines',
+    'a.pdf',
+    pdfPage(
+      'BT /F 10 Tf 20 100 Td (10) Tj /F 6 Tf 11.2 4 Td (6) Tj /F 10 Tf 40 2 Td (12 meses) Tj 0 -12 Td (sem juros) Tj ET',
+    ),
+    '10⁶   12 meses sem juros',
+  ],
+  [
     'ticked boxes of a form',
     'a.docx',
     paragraphs(
