@@ -136,8 +136,9 @@ const readPart = async ({ pack, numberOf, styleOf, notes }: Context, part: strin
     text(text) {
       if (!inText) return
       const shown = isRaised || isExponent ? superscript(text) : text
-      // In a marked-up contract, a struck amount stands beside the one that replaces it.
-      add(isStruck && text.trim() ? `~~${shown}~~` : shown)
+      // In a marked-up contract, a struck amount stands beside the one that replaces it. Until the paragraph is complete, it
+      // stands between two characters that no XML has.
+      add(isStruck ? shown.replace(/\S(.*\S)?/s, '\0$&\0') : shown)
     },
     close(name) {
       if (name === 't') inText = false
@@ -145,7 +146,7 @@ const readPart = async ({ pack, numberOf, styleOf, notes }: Context, part: strin
       else if (name === 'checkBox') add(isTicked ? '☒' : '☐')
       else if (name === 'p') {
         const { list, isHeading, ...paragraph } = paragraphs.pop()!
-        const text = paragraph.text.replaceAll('~~~~', '')
+        const text = paragraph.text.replace(/\0(\s*)\0/g, '$1').replaceAll('\0', '~~')
         if (!text.trim()) return
         const line = (list ? numberOf(list.id ?? '', list.depth ?? 0) : '') + text
         write(isHeading ? line.trim() : line, !!list && !isHeading)

@@ -167,9 +167,9 @@ Capítulo II x
     'struck amounts as such',
     'a.docx',
     paragraphs(
-      '<w:p><w:r><w:rPr><w:strike/><w:dstrike w:val="0"/></w:rPr><w:t>R$ 10</w:t></w:r><w:r><w:rPr><w:strike/></w:rPr><w:t>.000</w:t></w:r><w:r><w:rPr><w:strike w:val="0"/></w:rPr><w:t> R$ 12.000</w:t></w:r></w:p>',
+      '<w:p><w:r><w:rPr><w:strike/><w:dstrike w:val="0"/></w:rPr><w:t>R$ 10</w:t></w:r><w:r><w:rPr><w:strike/></w:rPr><w:t>.000 </w:t></w:r><w:r><w:rPr><w:strike w:val="0"/></w:rPr><w:t>R$ 12.000 ~~~~</w:t></w:r></w:p>',
     ),
-    '~~R$ 10.000~~ R$ 12.000',
+    '~~R$ 10.000~~ R$ 12.000 ~~~~',
   ],
   [
     'lines of neighbouring columns that are not quite side by side, also beside a heading',
