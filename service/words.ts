@@ -90,7 +90,7 @@ export const limitCombiningMarks = (text: string) => text.replace(/(\p{M}{30})\p
 /** Writes a text as the search index does: in lower case, and Latin letters without accents. "12ª" becomes "12". */
 export const fold = (text: string) =>
   limitCombiningMarks(text)
-    .replace(/(?<=\d)[ªº]/g, '')
+    .replace(/(?<=\d)[ªº](?![\p{L}\p{N}])/gu, '')
     .toLowerCase()
     .normalize('NFD')
     .replace(/(\p{Script=Latin})\p{M}+/gu, '$1')

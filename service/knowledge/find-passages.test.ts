@@ -49,6 +49,7 @@ await add('project:a', 'inverno', 'No inverno a biblioteca fecha às quatro.')
 await add('project:a', '图书馆', '图书馆每天早上九点开门，周日休息。')
 await add('project:a', 'nota', 'A nota fiscal 4711023 foi paga; a 4711024 está em aberto.')
 await add('project:a', 'книги', 'Книги выдают на месяц, журналы на неделю.')
+await add('project:a', 'forno', 'Cada fornada fica uma hora a 180ºC.')
 await add('project:b', 'segredo', 'A piscina dos outros é aquecida com lenha.')
 
 test.each([
@@ -60,6 +61,7 @@ test.each([
   ['a typing error', ['horário da bibiloteca'], 'inverno'],
   ['Chinese', ['图书馆几点开门'], '图书馆'],
   ['another ending in Russian', ['где взять книгу?'], 'книги'],
+  ['an ordinal sign in the place of the one for degrees', ['o que fica a 180ºC?'], 'forno'],
   ['text that only looks like a query of the index', ['"quadra" OR (tênis* NEAR'], 'quadra'],
 ])('%s finds its passage', async (_, questions, name) => {
   const found = await findPassages(store, [(await baseIdOf(store, 'project:a'))!], questions)
@@ -130,7 +132,7 @@ test.each([
   const clause = (n: number) =>
     `${mark(n)}Do serviço\n\nCusta R$ ${n * 111},00, com ${n * 5} dias de aviso. ${rest.repeat(12)}`
   const text = Array.from({ length: 20 }, (_, at) => clause(at + 1)).join('\n\n')
-  await add(`project:${kind}`, 'Padaria Sol', text)
+  await add(`project:${kind}`, 'Padaria Sol', `${text}\n\nAssinam nesta página.`)
   const ask = async (question: string) => (await knowledgeFor(store, [`project:${kind}`], [question])).text
   for (const question of [
     'O que diz a cláusula 12?',
@@ -139,7 +141,12 @@ test.each([
   ]) {
     expect(await ask(question), question).toContain('R$ 1332,00')
   }
-  expect(await ask('O que diz o artigo 12 da Constituição?')).toBe('')
+  for (const other of [
+    'O que diz o artigo 12 da Constituição?',
+    'Na página 12 de Dom Casmurro, Bentinho viaja para onde?',
+  ]) {
+    expect(await ask(other), other).toBe('')
+  }
 })
 
 test('a newer version replaces the old one, and the model gets the date of each document', async () => {

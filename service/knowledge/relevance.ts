@@ -43,7 +43,7 @@ const MAKING_REQUEST = new RegExp(
 
 /** The numbers that lines begin with, as those of clauses and steps do; no amounts such as "12.500". */
 const lineNumbersOf = (text: string) =>
-  Array.from(text.matchAll(/^[^\p{L}\p{N}\n]*(\d+)(?!\.?\d{3})(?=[\s.)ªº–-])/gmu), ([, number]) => number)
+  Array.from(text.matchAll(/^[^\p{L}\p{N}\n]*(\d{1,3})(?!\.\d{3})(?=[\s.)ªº–-])/gmu), ([, number]) => number)
 
 /** Added to a passage's score, a logarithm: if the message asks to make something, and if the passage is in another language. */
 const MAKING_SCORE = -4
@@ -79,8 +79,10 @@ export const newRelevanceCheck = async (store: Store, bases: number[], { questio
   const words = topics.map((word, at) => {
     const isForm = formMatcher(word)
     const [noun, number] = word.split(' ')
-    // "Clause 12" is the line that begins with 12, if the documents speak of clauses but call none by this name.
-    const lineNumber = !having[at] && havingTopic(noun) && havingTopic(number) ? number : undefined
+    // "Clause 12" is the line that begins with 12, if the documents call no clause by this name, but speak of clauses, and more
+    // often than of 12: "page" stands somewhere in most bases, and "page 12 of Hamlet" isn't there.
+    const hasNumberedLines = !having[at] && havingTopic(number) && havingTopic(noun) > havingTopic(number)
+    const lineNumber = hasNumberedLines ? number : undefined
     const share = lineNumber
       ? havingTopic(number) / all / PASSAGE_WORDS
       : // The passage that is judged doesn't count.
@@ -114,7 +116,7 @@ export const newRelevanceCheck = async (store: Store, bases: number[], { questio
     // If a message has several topics of its own and the passage none of them, the earlier ones don't matter either.
     if (own.length > 1 && !own.some((_, at) => wordScores[at])) return false
     // "Clause 12" says which passage is meant, and "what has changed in it" needn't stand there.
-    const isNamed = own.some((word, at) => word.includes(' ') && wordScores[at])
+    const isNamed = own.some((_, at) => words[at].lineNumber && wordScores[at])
     const score = words.reduce((sum, { counts, missed }, at) => {
       if (!wordScores[at]) return isNamed ? sum : sum - missed
       const repetitions = Math.min(
