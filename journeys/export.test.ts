@@ -244,7 +244,7 @@ test('another account imports the file and continues the conversation', async ()
   expect(sent).toContain('- Três dias em Lisboa')
 })
 
-test('a Vault thread is exported only after a warning, and can’t be imported into a synced one', async () => {
+test('a Vault thread is exported only after a warning, and its content doesn’t go to the cloud by an import unasked', async () => {
   await newThread(page, 'Diário', 'Modo Cofre')
   await send(page, 'Meu segredo')
   await reads(page, 'Modo Cofre precisa do servidor local.')
@@ -258,12 +258,14 @@ test('a Vault thread is exported only after a warning, and can’t be imported i
   const before = api.requests.length
   await action(page, 'Importar conhecimento')
   await page.getByRole('listitem').filter({ hasText: 'Diário' }).getByRole('button', { name: 'Importar' }).click()
-  const refusal = page.getByText('A thread "Diário" é Modo Cofre: o conteúdo dela nunca sai deste aparelho.')
-  await refusal.waitFor()
+  await page.getByText('A thread "Diário" é Modo Cofre: o conteúdo dela nunca sai deste aparelho.').waitFor()
   await page.keyboard.press('Escape')
-  await expect.poll(() => refusal.count()).toBe(0)
   await action(page, 'Importar conhecimento')
   await page.locator('input[type=file]').setInputFiles(saved)
-  await refusal.waitFor()
+  const question = page.getByRole('dialog').filter({ hasText: 'o que for importado vai para a nuvem' })
+  await question.waitFor()
   expect(api.requests).toHaveLength(before)
+  await question.getByRole('button', { name: 'Importar' }).click()
+  await reads(page, 'Memória importada do arquivo')
+  expect(api.requests.at(-1)?.question).toContain('Meu segredo')
 })

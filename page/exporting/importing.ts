@@ -7,7 +7,7 @@ import { followEnd } from '../chat/message-lists'
 import { conversationOf, transcript } from '../chat/transcript'
 import { type Turn, takeTurn, tellBusy } from '../chat/turn'
 import { writeAtOnce } from '../chat/write-at-once'
-import { showAlert } from '../kernel/dialog'
+import { askConfirmation, showAlert } from '../kernel/dialog'
 import { type Translatable, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -81,17 +81,16 @@ const writeNotes = (thread: Thread, source: ImportSource) =>
     return null
   })
 
-const refuseVault = (titulo: string) =>
-  showAlert(
-    t(
-      'A thread "{titulo}" é Modo Cofre: o conteúdo dela nunca sai deste aparelho.\n\nPara importar, abra uma thread em Modo Cofre.',
-      { titulo },
-    ),
-  )
-
 /** Imports what was said in one thread into another one. */
 export const importThreadKnowledge = async (source: Thread, target: Thread) => {
-  if (isVault(source) && !isVault(target)) return refuseVault(source.title)
+  if (isVault(source) && !isVault(target)) {
+    return showAlert(
+      t(
+        'A thread "{titulo}" é Modo Cofre: o conteúdo dela nunca sai deste aparelho.\n\nPara importar, abra uma thread em Modo Cofre.',
+        { titulo: source.title },
+      ),
+    )
+  }
   if (!mayImport(target)) return
   const titulo = source.title || t('Sem título')
   const added = addTags(target, source.tags)
@@ -136,9 +135,14 @@ export const importMemoryFromFile = async (file: File, target: Thread) => {
   } catch (error) {
     return showAlert(t('Erro ao ler o arquivo: {erro}', { erro: (error as Error).message }))
   }
-  const { text, tags, vaultTitle } = readSaved(content, /\.html?$/i.test(file.name))
-  // People bring a private thread to another computer in a file. There, new threads are Synced unless they choose otherwise.
-  if (vaultTitle !== undefined && !isVault(target)) return refuseVault(vaultTitle)
+  const { text, tags, wasVault } = readSaved(content, /\.html?$/i.test(file.name))
+  // The person may have saved a private thread to bring it to another computer, where new threads are Synced.
+  if (wasVault && !isVault(target)) {
+    const question = t(
+      'Esta conversa era privada (Modo Cofre), e a thread aberta é Sincronizada: o que for importado vai para a nuvem.\n\nImportar mesmo assim?',
+    )
+    if (!(await askConfirmation(question, t('Importar')))) return
+  }
   const said = text.trim()
   if (!said) return showAlert(t('Não foi possível extrair conteúdo do arquivo.'))
   if (!mayImport(target)) return

@@ -4,8 +4,8 @@ import { stripHtmlToText } from '../../common/extract/html'
 export interface SavedConversation {
   text: string
   tags: string[]
-  /** The title of the thread if it was in Vault Mode. */
-  vaultTitle?: string
+  /** Whether it was in Vault Mode. */
+  wasVault?: boolean
 }
 
 /** A limit for files from others: a thread's card shows all of its tags. */
@@ -14,7 +14,7 @@ const MAX_TAGS = 50
 /** Parses the data in an exported page. It may come from anybody, so nothing in it is trusted. */
 const parseMemory = (json: string): SavedConversation | null => {
   try {
-    const { title, tags, kind, messages } = JSON.parse(json)
+    const { tags, kind, messages } = JSON.parse(json)
     // Hidden messages never reach a model.
     const readable = (messages as { role?: unknown; content?: unknown; inactive?: unknown }[]).filter(
       one => typeof one?.content === 'string' && one.content && !one.inactive,
@@ -26,7 +26,7 @@ const parseMemory = (json: string): SavedConversation | null => {
       tags: Array.isArray(tags)
         ? tags.filter(tag => typeof tag === 'string' && tag.length <= 40).slice(0, MAX_TAGS)
         : [],
-      vaultTitle: kind === 'cofre' ? String(title) : undefined,
+      wasVault: kind === 'cofre' || undefined,
     }
   } catch {
     return null
