@@ -152,4 +152,11 @@ test('a guest can ask as long as the host who let them in is online, even after 
   await waitForReply(visitor)
   await first.getByRole('button', { name: 'Sair da sessão' }).click()
   await visitor.getByText('O anfitrião saiu da sala.').waitFor()
+
+  // Guests can't sign in again, so they are asked before a sign-out costs them their threads.
+  await visitor.locator('.person .face').click()
+  await visitor.getByRole('button', { name: 'Sair', exact: true }).click()
+  const question = visitor.getByRole('dialog').filter({ hasText: 'perde as threads' })
+  await question.getByRole('button', { name: 'Cancelar' }).click()
+  await reads(visitor, 'Sobre rios.')
 })

@@ -1,8 +1,12 @@
 import { addAccountHooks } from '../../account/lifecycle'
 import { conversationHead } from '../../chat/screen'
+import { askConfirmation } from '../../kernel/dialog'
 import { frame, isMobileLayout } from '../../kernel/frame'
+import { t } from '../../kernel/language'
 import { nothing } from '../../kernel/markup'
 import { services } from '../../kernel/services'
+import { state } from '../../kernel/state'
+import { listedThreads } from '../../threads/cards'
 import { banner } from './banner'
 import { coopGuestBloqueiaPrompt, coopGuestLockAtivo } from './lock'
 import { finishUpgrade } from './upgrade'
@@ -32,4 +36,12 @@ addAccountHooks({
   order: 5,
   // If it fails, this person stays a guest, and the next start tries again.
   begin: user => finishUpgrade(user).catch(error => console.warn('[Velmora] Conta de convidado:', error)),
+  // A guest has no password to sign in with again.
+  mayEnd() {
+    if (!state.currentUser?.guest || !listedThreads().length) return true
+    const question = t(
+      'Você está aqui como convidado: ao sair, perde as threads que tem aqui. Para ficar com elas, crie sua conta antes. Sair mesmo assim?',
+    )
+    return askConfirmation(question, t('Sair'), true)
+  },
 })
