@@ -21,6 +21,9 @@ const BROWSERS = [
 const ENTER = '\uE007'
 const PAGE_UP = '\uE00E'
 
+/** Short lines, which take much more height than the length of the text suggests. */
+const lines = (name: string) => Array.from({ length: 60 }, (_, at) => `${name} ${at + 1}.`)
+
 /**
  * A proxy to the service on which the page's scripts never arrive. Its first page redirects once to a slow other one: a page
  * that somebody leaves while it is loading must not bring them back.
@@ -97,7 +100,7 @@ test.for(BROWSERS)('sign-up, chat and rooms work in $name', async ({ name, progr
   }
   const aboutArticle = await ask('De que fala o artigo?')
   expect(JSON.stringify(aboutArticle.body.messages)).toMatch(/salvamento aquático.*data:image/)
-  says('De quem cuida das praias.')(aboutArticle)
+  says(['De quem cuida das praias.', ...lines('Posto')].join('\n\n'))(aboutArticle)
   await person.sees('De quem cuida das praias.')
 
   await person.click('Co-Op: colaborar nesta thread')
@@ -116,4 +119,13 @@ test.for(BROWSERS)('sign-up, chat and rooms work in $name', async ({ name, progr
     await person.open(`${service.url}/?de=fora`)
   }
   await person.findsControl('Digite seu prompt...')
+
+  says(lines('Praia').join('\n\n'))(await ask('Quais são as praias?'))
+  await person.findsControl('Enviar')
+  // Whoever scrolls up skips nothing.
+  await person.open(service.url)
+  await person.sees('Praia 60.')
+  const read = new Set(['Praia 60.'])
+  while (!read.has('Posto 1.')) for (const text of await person.readsUp()) read.add(text)
+  expect([...lines('Posto'), ...lines('Praia')].filter(line => !read.has(line))).toEqual([])
 })

@@ -177,6 +177,18 @@ export const personAt = (command: Command) => {
         text,
       })
     },
+    /** Scrolls the conversation up by a third of its height, and returns the paragraphs in sight. */
+    readsUp: () =>
+      evaluate(() => {
+        const list = document.querySelector('.messages')!
+        list.scrollTop -= list.clientHeight / 3
+        const { top, bottom } = list.getBoundingClientRect()
+        const isInSight = (text: Element) => {
+          const place = text.getBoundingClientRect()
+          return place.bottom > top && place.top < bottom && text.checkVisibility({ contentVisibilityAuto: true })
+        }
+        return [...list.querySelectorAll('p')].filter(isInSight).map(text => text.textContent)
+      }),
     /** Chooses a file by a button that asks for one. The system's dialog is kept from opening, since tests can't use it. */
     async pick(name: string, path: string) {
       await evaluate(() => {

@@ -244,6 +244,20 @@ export const newScroll = () => {
       requestAnimationFrame(() => requestAnimationFrame(scrollSmoothly))
     },
 
+    /**
+     * Draws a part of the list, which may change its height. What is visible below it stays in place: Safari has no scroll
+     * anchoring for that.
+     */
+    keepPlace(part: Element, draw: () => void) {
+      if (!list || CSS.supports('overflow-anchor', 'auto')) return draw()
+      const isAbove = part.getBoundingClientRect().bottom <= list.getBoundingClientRect().top
+      const height = list.scrollHeight
+      draw()
+      if (!isAbove) return
+      list.scrollTop += list.scrollHeight - height
+      lastTop = list.scrollTop
+    },
+
     /** To be called before something is added unasked: the visible part stays where it is. */
     holdScroll() {
       wasEndVisible = !!list && !reading && !isAwaitingAnswer && below() < 0

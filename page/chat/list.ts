@@ -212,8 +212,14 @@ export const newList = <Message extends object>(listing: Listing<Message>): Mess
           const place = stretches.findIndex(({ element }) => element === target)
           if (place < 0) continue
           stretches[place].near = isIntersecting
-          if (isIntersecting) drawStretch(place)
+          if (!isIntersecting) target.classList.remove('near')
+          else
+            scroll.keepPlace(target, () => {
+              drawStretch(place)
+              target.classList.add('near')
+            })
         }
+        drawPendingText()
       },
       { root: element, rootMargin: '1200px 0px' },
     )
