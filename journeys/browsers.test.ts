@@ -120,7 +120,12 @@ test.for(BROWSERS)('sign-up, chat and rooms work in $name', async ({ name, progr
   }
   await person.findsControl('Digite seu prompt...')
 
-  says(lines('Praia').join('\n\n'))(await ask('Quais são as praias?'))
+  // The list also goes to the answer of the first question after a reload. This button appears once everything has started.
+  await person.findsControl('Reabrir coop')
+  const beaches = await ask('Quais são as praias?')
+  beaches.say('Praia 1.')
+  await person.sees('Praia 1.')
+  says(lines('Praia').join('\n\n').slice('Praia 1.'.length))(beaches)
   await person.findsControl('Enviar')
   // Whoever scrolls up skips nothing.
   await person.open(service.url)

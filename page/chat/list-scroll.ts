@@ -141,9 +141,10 @@ export const newScroll = () => {
     if (top === lastTop) return
     notePlaceSoon()
     const isUp = top < lastTop
-    // Only scrolling up, or following a message, leaves the end: the list may also grow while the person does nothing.
+    // Only scrolling up, or following a message, leaves the end: the list may also grow while the person does nothing. Right
+    // before it follows a message, WebKit may move it up by some pixels; a person who scrolls would have ended `reading`.
     if (maxScrollTop() - top < (isHeld && isUp ? 1 : 24)) atEnd = true
-    else if (isUp || reading?.frame) atEnd = false
+    else if (reading ? reading.frame : isUp) atEnd = false
     if (isUp) wasEndVisible = false
     lastTop = top
     updateMarks()
