@@ -130,7 +130,9 @@ test.for(BROWSERS)('sign-up, chat and rooms work in $name', async ({ name, progr
   // Whoever scrolls up skips nothing.
   await person.open(service.url)
   await person.sees('Praia 60.')
-  const read = new Set(['Praia 60.'])
-  while (!read.has('Posto 1.')) for (const text of await person.readsUp()) read.add(text)
+  const read = new Set<string>()
+  for (let steps = 60; steps && !read.has('Posto 1.'); steps--) {
+    for (const text of await person.readsUp()) read.add(text)
+  }
   expect([...lines('Posto'), ...lines('Praia')].filter(line => !read.has(line))).toEqual([])
 })

@@ -177,17 +177,17 @@ export const personAt = (command: Command) => {
         text,
       })
     },
-    /** Scrolls the conversation up by a third of its height, and returns the paragraphs in sight. */
+    /** Returns the paragraphs in sight, and scrolls the conversation up by a third of its height. */
     readsUp: () =>
       evaluate(() => {
         const list = document.querySelector('.messages')!
-        list.scrollTop -= list.clientHeight / 3
-        const { top, bottom } = list.getBoundingClientRect()
         const isInSight = (text: Element) => {
-          const place = text.getBoundingClientRect()
-          return place.bottom > top && place.top < bottom && text.checkVisibility({ contentVisibilityAuto: true })
+          const { x, y, width, height } = text.getBoundingClientRect()
+          return text === document.elementFromPoint(x + width / 2, y + height / 2)
         }
-        return [...list.querySelectorAll('p')].filter(isInSight).map(text => text.textContent)
+        const texts = [...list.querySelectorAll('p')].filter(isInSight).map(text => text.textContent)
+        list.scrollTop -= list.clientHeight / 3
+        return texts
       }),
     /** Chooses a file by a button that asks for one. The system's dialog is kept from opening, since tests can't use it. */
     async pick(name: string, path: string) {

@@ -126,10 +126,12 @@ export const newScroll = () => {
 
   const stopFollowing = () => {
     if (!reading) return
-    cancelAnimationFrame(reading.frame)
+    const { frame } = reading
+    cancelAnimationFrame(frame)
     reading = null
     freeHeight()
-    atEnd = !!list && maxScrollTop() - list.scrollTop < 24
+    // A list that hasn't set off yet may begin again, when a message gets a new row.
+    if (frame) atEnd = !!list && maxScrollTop() - list.scrollTop < 24
     updateMarks()
   }
 
