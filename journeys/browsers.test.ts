@@ -120,19 +120,21 @@ test.for(BROWSERS)('sign-up, chat and rooms work in $name', async ({ name, progr
   }
   await person.findsControl('Digite seu prompt...')
 
-  // The list also goes to the answer of the first question after a reload. This button appears once everything has started.
-  await person.findsControl('Reabrir coop')
+  // The list also goes to the answer of the first question after a reload. The tour begins once everything has started.
+  await person.click('Pular tour')
   const beaches = await ask('Quais são as praias?')
   beaches.say('Praia 1.')
   await person.sees('Praia 1.')
   says(lines('Praia').join('\n\n').slice('Praia 1.'.length))(beaches)
   await person.findsControl('Enviar')
-  // Whoever scrolls up skips nothing.
+  // Whoever scrolls up skips nothing, and gets as far as they scroll.
   await person.open(service.url)
   await person.sees('Praia 60.')
   const read = new Set<string>()
-  for (let steps = 60; steps && !read.has('Posto 1.'); steps--) {
-    for (const text of await person.readsUp()) read.add(text)
+  while (!read.has('Posto 1.')) {
+    const { texts, moved } = await person.readsUp()
+    expect(moved).toBeCloseTo(0.5)
+    for (const text of texts) read.add(text)
   }
   expect([...lines('Posto'), ...lines('Praia')].filter(line => !read.has(line))).toEqual([])
 })

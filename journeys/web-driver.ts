@@ -177,17 +177,30 @@ export const personAt = (command: Command) => {
         text,
       })
     },
-    /** Returns the paragraphs in sight, and scrolls the conversation up by a third of its height. */
+    /**
+     * Scrolls the conversation smoothly up by half of its height. Returns the paragraphs that were in sight, and by which part
+     * of that height the messages have moved.
+     */
     readsUp: () =>
-      evaluate(() => {
+      evaluate(async () => {
         const list = document.querySelector('.messages')!
         const isInSight = (text: Element) => {
           const { x, y, width, height } = text.getBoundingClientRect()
           return text === document.elementFromPoint(x + width / 2, y + height / 2)
         }
         const texts = [...list.querySelectorAll('p')].filter(isInSight).map(text => text.textContent)
-        list.scrollTop -= list.clientHeight / 3
-        return texts
+        const topOf = (element: Element) => element.getBoundingClientRect().top
+        const lastLine = [...list.querySelectorAll('.line')].findLast(
+          line => topOf(line) < topOf(list) + list.clientHeight,
+        )!
+        const place = topOf(lastLine)
+        const start = list.scrollTop
+        list.scrollBy({ top: -list.clientHeight / 2, behavior: 'smooth' })
+        for (let last = start; last === start || last !== list.scrollTop; ) {
+          last = list.scrollTop
+          await new Promise(done => setTimeout(done, 150))
+        }
+        return { texts, moved: (topOf(lastLine) - place) / list.clientHeight }
       }),
     /** Chooses a file by a button that asks for one. The system's dialog is kept from opening, since tests can't use it. */
     async pick(name: string, path: string) {

@@ -6,6 +6,8 @@ const EASE_MS = 50
 const SCROLL_START_MS = 200
 /** How soon a list notes its uppermost text again after a change, in ms. */
 const PLACE_MS = 150
+/** How long after its last scroll event a list counts as still, in ms. Safari only has an event for that since 2025. */
+const SCROLL_END_MS = 200
 const SCROLL_KEYS = ['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' ']
 
 /** Controls how a list scrolls. It follows its end only while the person has it in view, and their own scrolling always wins. */
@@ -28,6 +30,12 @@ export const newScroll = () => {
   let place: { text: Element; offset: number; height: number } | null = null
   let isPlaceOutdated = false
   let width = 0
+  /**
+   * The list's upper margin in px. It makes up for changes of height above the visible part while the list scrolls: setting
+   * `scrollTop` would end smooth scrolling, and on an iPhone also a swipe.
+   */
+  let margin = 0
+  let marginTimer = 0
 
   const maxScrollTop = () => list!.scrollHeight - list!.clientHeight
 
@@ -131,22 +139,46 @@ export const newScroll = () => {
     reading = null
     freeHeight()
     // A list that hasn't set off yet may begin again, when a message gets a new row.
-    if (frame) atEnd = !!list && maxScrollTop() - list.scrollTop < 24
+    atEnd = (atEnd && !frame) || (!!list && maxScrollTop() - list.scrollTop < 24)
+    dropMarginLater()
     updateMarks()
+  }
+
+  const setMargin = (px: number) => {
+    margin = px
+    ;(list!.firstElementChild as HTMLElement).style.marginTop = `${px}px`
+  }
+
+  /** Replaces the margin by scrolling, once the list is still or its beginning comes into view. */
+  const dropMarginLater = () => {
+    clearTimeout(marginTimer)
+    if (!margin) return
+    const isAtStart = list!.scrollTop <= Math.max(margin, 0)
+    marginTimer = window.setTimeout(
+      () => {
+        if (!list || reading) return
+        const top = list.scrollTop - margin
+        setMargin(0)
+        list.scrollTop = top
+        lastTop = list.scrollTop
+      },
+      isAtStart ? 0 : SCROLL_END_MS,
+    )
   }
 
   const handleScroll = () => {
     // The list may have become shorter than where it stood, which isn't a way to its end.
     keepPlace()
+    dropMarginLater()
     const top = list!.scrollTop
     // Events for the list's own moves come late, perhaps when the person has taken over already.
     if (top === lastTop) return
     notePlaceSoon()
     const isUp = top < lastTop
     // Only scrolling up, or following a message, leaves the end: the list may also grow while the person does nothing. Right
-    // before it follows a message, WebKit may move it up by some pixels; a person who scrolls would have ended `reading`.
+    // before it follows a message, WebKit may move it up by some pixels, which only counts if the person scrolls.
     if (maxScrollTop() - top < (isHeld && isUp ? 1 : 24)) atEnd = true
-    else if (reading ? reading.frame : isUp) atEnd = false
+    else if (reading?.frame || (isUp && (isHeld || !reading))) atEnd = false
     if (isUp) wasEndVisible = false
     lastTop = top
     updateMarks()
@@ -198,6 +230,7 @@ export const newScroll = () => {
       atEnd = true
       lastTop = 0
       place = null
+      margin = 0
       isHeld = false
       isAwaitingAnswer = false
       if (!element) return
@@ -251,14 +284,16 @@ export const newScroll = () => {
      * Draws a part of the list, which may change its height. What is visible below it stays in place: Safari has no scroll
      * anchoring for that.
      */
-    keepPlace(part: Element, draw: () => void) {
-      if (!list || CSS.supports('overflow-anchor', 'auto')) return draw()
-      const isAbove = part.getBoundingClientRect().bottom <= list.getBoundingClientRect().top
-      const height = list.scrollHeight
+    drawInPlace(part: HTMLElement, draw: () => void) {
+      const end = () => offsetOf(part) + part.offsetHeight
+      if (!list || CSS.supports('overflow-anchor', 'auto') || end() > 0) return draw()
+      const before = end()
+      // A list that became too short for a moment would scroll.
+      keepHeight()
       draw()
-      if (!isAbove) return
-      list.scrollTop += list.scrollHeight - height
-      lastTop = list.scrollTop
+      setMargin(margin + before - end())
+      if (!reading) freeHeight()
+      dropMarginLater()
     },
 
     /** To be called before something is added unasked: the visible part stays where it is. */

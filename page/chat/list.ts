@@ -214,7 +214,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): Mess
           stretches[place].near = isIntersecting
           if (!isIntersecting) target.classList.remove('near')
           else
-            scroll.keepPlace(target, () => {
+            scroll.drawInPlace(target as HTMLElement, () => {
               drawStretch(place)
               target.classList.add('near')
             })
