@@ -303,6 +303,36 @@ test('an edit that follows an erasure of the account survives, although another 
   for (const window of [one, late, phone]) await window.close()
 })
 
+test.each(['learns of it meanwhile', 'closes before it learns of it'])(
+  'a removed thread leaves no file behind if another window clears up and %s',
+  async how => {
+    const browser = newBrowser('desk')
+    const [one, late] = [await openWindow(browser, how), await openWindow(browser, how)]
+    browser.files.add('picture')
+    const attachments = [{ name: 'picture', type: '', fid: 'fid#1', storageId: 'picture' }]
+    const thread = one.wholeThread({ id: one.newId(), title: 'thread', kind: 'cofre', attachments })
+    one.addThread(thread)
+    await addPrompt(one, thread, 'first')
+    const other = await newSyncedThread(one, late)
+    late.inbox.isPaused = true
+    await remove(one, thread)
+    await one.close()
+    const forgetThread = vi.fn(async () => {
+      if (how.startsWith('closes')) return
+      late.inbox.isPaused = false
+      await vi.waitFor(() => expect(late.threadById(thread.id)).toBeUndefined(), { interval: 1 })
+    })
+    late.services.knowledge = { forgetThread } as unknown as typeof late.services.knowledge
+    await late.removeThreadFromDevice(late.threadById(other.id)!)
+    await vi.waitFor(() => expect(forgetThread).toHaveBeenCalled())
+    await delay(100)
+    await late.close()
+    const next = await openWindow(browser, how)
+    await vi.waitFor(() => expect([...browser.files]).toEqual([]))
+    await next.close()
+  },
+)
+
 test('a window that learns late of a new `syncId` does not duplicate the thread', async () => {
   const browser = newBrowser('desk')
   const [desk, late] = [await openWindow(browser, 'name'), await openWindow(browser, 'name')]

@@ -96,14 +96,21 @@ const clearAll = async () => {
   const mustWait = (fate: string) => fate === 'open' || fate === 'deleted'
   const waiting = notes.filter(({ fate }) => mustWait(fate))
   const neededFiles = new Set([...state.threads.flatMap(fileKeysOf), ...waiting.flatMap(({ one }) => one.files)])
+  const shownFiles = new Map(state.threads.map(thread => [thread.id, fileKeysOf(thread)]))
   for (const { key, value, one, fate } of notes) {
     // Deleting a thread also ends its public link, even if another device still writes in the thread.
     if (fate === 'gone' || fate === 'deleted') services.publishing?.withdraw(one as unknown as Thread)
     // If deleting fails, for example on a full disk, the note stays, and the next call tries again.
     const isClear = !mustWait(fate) && (await clear(one, fate === 'gone', neededFiles).then(() => true, warn))
     const rest = isClear ? null : JSON.stringify(one)
-    // The thread may have come back and been removed again meanwhile.
-    if (rest !== value) await storage.change([key], ([now]) => [now === value ? rest : undefined])
+    if (rest === value) continue
+    // This window may not know yet that another one has removed the thread, or replaced it by the cloud's copy. Its files then only
+    // seemed to be needed, and the note stays for the next call.
+    const files = shownFiles.get(one.id)
+    const isCurrent = (record?: string) => !files || (!!record && files.every(file => record.includes(file)))
+    const recordKey = key.replace('pendrel-remains', 'pendrel-threads')
+    // The thread may also have come back and been removed again meanwhile.
+    await storage.change([key, recordKey], ([now, record]) => [now === value && isCurrent(record) ? rest : undefined])
   }
 }
 
