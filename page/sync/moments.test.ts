@@ -270,6 +270,36 @@ test('a thread stays deleted if another window is just uploading a prompt that i
   await other.close()
 })
 
+test('a tool call survives if the thread was deleted elsewhere just before, although the cloud had all until then', async () => {
+  const browser = newBrowser('desk')
+  const [one, other] = [await openWindow(browser, 'call'), await openWindow(browser, 'call')]
+  const phone = await openWindow(newBrowser('phone'), 'call')
+  const thread = await newSyncedThread(one, other, phone)
+  // The other window uploads the prompt with the beginning of its answer.
+  one.goOnline(false)
+  const reply = markStreaming(one.newMessage({ role: 'ai', content: 'half', ts: Date.now() }))
+  thread.messages.push(one.newMessage({ role: 'user', content: 'more', ts: Date.now() }), reply)
+  await one.saveThread(thread)
+  await vi.waitFor(() => expect(textsOf(phone.state.threads[0])).toEqual(['first', 'more', 'half']))
+  await vi.waitFor(() => expect(thread.unsent).toBeUndefined())
+  one.inbox.isPaused = true
+  await remove(phone, phone.state.threads[0])
+  await vi.waitFor(() => expect([...browser.disk.keys()].filter(key => key.startsWith('pendrel-threads'))).toEqual([]))
+  const card = one.newMessage({ role: 'mcp', content: 'result', ts: Date.now() })
+  one.insertBefore(thread, card, reply)
+  expect(await one.storeMessages(thread, [card])).toBe(true)
+  one.inbox.isPaused = false
+  one.goOnline(true)
+  await delay(200)
+  delete reply.isStreaming
+  reply.content = 'whole'
+  await one.saveThread(thread)
+  await untilSynced([one, other, phone])
+  for (const { state } of [one, other, phone])
+    expect(state.threads.map(textsOf)).toEqual([['first', 'more', 'result', 'whole']])
+  for (const window of [one, other, phone]) await window.close()
+})
+
 test('an erasure of the account removes all threads, even one that another window has just written', async () => {
   const browser = newBrowser('desk')
   const [desk, phone] = [await openWindow(browser, 'erased'), await openWindow(newBrowser('phone'), 'erased')]

@@ -118,16 +118,19 @@ const fateOf = (thread: Thread, key: string, found: Found, isUnread: boolean) =>
   if (home?.key !== key) return 'moved'
   if (found) return isIdTaken(thread, found.record) ? 'displaced' : 'written'
   if (!home.revision || isUnread) return 'written'
-  // Another window has deleted the record. If the person changed the thread here at the same time, it lives on as a new one. It
-  // doesn't if it only waited for the end of its answer, or if only the sync writes it.
-  return thread.unsent && unwrittenChanges.has(thread) && !awaitingRemoval.has(thread) ? 'written' : 'deleted'
+  // Another window has deleted the record. If the thread was changed here at the same time, it lives on as a new one. It doesn't if
+  // it only waited for the end of its answer, or if only the sync writes it.
+  return unwrittenChanges.has(thread) && !awaitingRemoval.has(thread) ? 'written' : 'deleted'
 }
 
 /** Merges what another window has stored, then notes this window's changes. Returns whether there was anything to merge. */
 const mergeAndNoteChanges = (thread: Thread, found: Found) => {
   if (!found) {
     // Without a record, it is unknown what the cloud has, so the thread is uploaded whole.
-    if (unwrittenChanges.has(thread)) delete thread.sentTs
+    if (unwrittenChanges.has(thread)) {
+      delete thread.sentTs
+      thread.unsent ??= {}
+    }
     return false
   }
   const { updatedTs } = thread
