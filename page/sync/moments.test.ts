@@ -839,9 +839,9 @@ test('a thread that comes back after a deletion has its files, even if the windo
     return phone.saveThread(thread)
   }
   const [kept, gone] = [await newSyncedThread(phone, desk), await newSyncedThread(phone, desk)]
-  // Both threads show one file, as a private branch and its origin may.
+  // Both threads show one file, as a private branch and its origin may. Quotes have another form in the stored thread.
   await Promise.all([
-    attachFile(kept, 'kept'),
+    attachFile(kept, 'the "kept" one'),
     attachFile(gone, 'gone'),
     attachFile(gone, 'shared'),
     attachFile(kept, 'shared'),
@@ -855,7 +855,9 @@ test('a thread that comes back after a deletion has its files, even if the windo
   await phone.close()
   const again = await openWindow(browser, 'files')
   await untilSynced([desk, again])
-  await vi.waitFor(() => expect([...browser.files]).toEqual(['kept', 'shared']))
+  await vi.waitFor(() => expect([...browser.files]).toEqual(['the "kept" one', 'shared']))
+  // Nothing is left to clear up.
+  await vi.waitFor(() => expect([...browser.disk.keys()].filter(key => key.startsWith('pendrel-remains'))).toEqual([]))
   expect(again.state.threads.map(textsOf)).toEqual([['first', 'more']])
   await desk.close()
   await again.close()

@@ -90,27 +90,31 @@ const clearAll = async () => {
   if (!areThreadsLoaded()) return
   const notes = (await storage.all(prefix())).flatMap(({ key, value }) => {
     const one = parseRecord<Leftovers>(key, value)
-    return one ? [{ key, value, one, fate: fateOf(one) }] : []
+    if (!one) return []
+    const shown = threadById(one.id)
+    return [{ key, value, one, fate: fateOf(one), shownFiles: shown && fileKeysOf(shown) }]
   })
   if (!notes.length) return
   const mustWait = (fate: string) => fate === 'open' || fate === 'deleted'
   const waiting = notes.filter(({ fate }) => mustWait(fate))
   const neededFiles = new Set([...state.threads.flatMap(fileKeysOf), ...waiting.flatMap(({ one }) => one.files)])
-  const shownFiles = new Map(state.threads.map(thread => [thread.id, fileKeysOf(thread)]))
-  for (const { key, value, one, fate } of notes) {
+  for (const { key, value, one, fate, shownFiles } of notes) {
     // Deleting a thread also ends its public link, even if another device still writes in the thread.
     if (fate === 'gone' || fate === 'deleted') services.publishing?.withdraw(one as unknown as Thread)
     // If deleting fails, for example on a full disk, the note stays, and the next call tries again.
     const isClear = !mustWait(fate) && (await clear(one, fate === 'gone', neededFiles).then(() => true, warn))
-    const rest = isClear ? null : JSON.stringify(one)
-    if (rest === value) continue
+    const note = JSON.stringify(one)
+    if (!isClear && note === value) continue
     // This window may not know yet that another one has removed the thread, or replaced it by the cloud's copy. Its files then only
     // seemed to be needed, and the note stays for the next call.
-    const files = shownFiles.get(one.id)
-    const isCurrent = (record?: string) => !files || (!!record && files.every(file => record.includes(file)))
+    const isCurrent = (record?: string) =>
+      !shownFiles || (!!record && shownFiles.every(file => record.includes(JSON.stringify(file))))
     const recordKey = key.replace('pendrel-remains', 'pendrel-threads')
-    // The thread may also have come back and been removed again meanwhile.
-    await storage.change([key, recordKey], ([now, record]) => [now === value && isCurrent(record) ? rest : undefined])
+    await storage.change([key, recordKey], ([now, record]) => {
+      // The thread may also have come back and been removed again meanwhile.
+      if (now !== value) return []
+      return [isClear && isCurrent(record) ? null : note]
+    })
   }
 }
 
