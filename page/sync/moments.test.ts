@@ -300,6 +300,25 @@ test('a tool call survives if the thread was deleted elsewhere just before, alth
   for (const window of [one, other, phone]) await window.close()
 })
 
+test('a thread stays deleted if an answer has just begun in another window', async () => {
+  const browser = newBrowser('desk')
+  const [one, other] = [await openWindow(browser, 'begun'), await openWindow(browser, 'begun')]
+  const thread = await newSyncedThread(one, other)
+  one.inbox.isPaused = true
+  await remove(other, other.state.threads[0])
+  const reply = markStreaming(one.newMessage({ role: 'ai', content: 'half', ts: Date.now() }))
+  thread.messages.push(reply)
+  await one.storeThread(thread)
+  one.inbox.isPaused = false
+  await delay(500)
+  delete reply.isStreaming
+  await one.saveThread(thread)
+  await untilSynced([one, other])
+  expect(one.state.threads).toEqual([])
+  await one.close()
+  await other.close()
+})
+
 test('an erasure of the account removes all threads, even one that another window has just written', async () => {
   const browser = newBrowser('desk')
   const [desk, phone] = [await openWindow(browser, 'erased'), await openWindow(newBrowser('phone'), 'erased')]

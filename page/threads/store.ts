@@ -119,8 +119,11 @@ const fateOf = (thread: Thread, key: string, found: Found, isUnread: boolean) =>
   if (found) return isIdTaken(thread, found.record) ? 'displaced' : 'written'
   if (!home.revision || isUnread) return 'written'
   // Another window has deleted the record. If the thread was changed here at the same time, it lives on as a new one. It doesn't if
-  // it only waited for the end of its answer, or if only the sync writes it.
-  return unwrittenChanges.has(thread) && !awaitingRemoval.has(thread) ? 'written' : 'deleted'
+  // it only waited for the end of its answer, if only an answer has begun, or if only the sync writes it.
+  const changes = unwrittenChanges.get(thread)
+  if (!changes || awaitingRemoval.has(thread)) return 'deleted'
+  const hasNewMessage = changes !== 'whole' && [...changes].some(({ isStreaming }) => !isStreaming)
+  return thread.unsent || hasNewMessage ? 'written' : 'deleted'
 }
 
 /** Merges what another window has stored, then notes this window's changes. Returns whether there was anything to merge. */
