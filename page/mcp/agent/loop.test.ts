@@ -257,6 +257,14 @@ test('a conversation that is too long for its model goes on without the oldest p
   expect(asked.at(-1)!.messages.map(({ content }) => content)).toContain('Novo')
 })
 
+test('a model gets as much of the results as it has room for', async () => {
+  velmoraMcp.call = async (_, tool) => (tool === 'ler' ? 'a'.repeat(50_000) : 'feito')
+  model = [calls(['agenda__ler'], ['agenda__apagar'])]
+  refuses = () => JSON.stringify(asked.at(-1)!.messages).length > 20_000 && complains('Request too large for model')
+  expect(await play().answer).toMatchObject({ text: 'Pronto.' })
+  expect(heard()).toEqual([expect.stringMatching(/^a{12000,}\n\[resultado truncado/), 'feito'])
+})
+
 const namesOf = (tools: Tool[]) => tools.map(tool => tool.function.name)
 const schema = { type: 'object', properties: { dia: { type: ['integer', 'null'], format: 'x' } } }
 

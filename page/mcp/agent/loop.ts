@@ -1,5 +1,5 @@
 import { argumentsOf, type ToolCall, truncateResult } from '../../../common/calls'
-import type { CompletionMessage as Said, Tool } from '../../../common/completions'
+import { isTooLong, type CompletionMessage as Said, type Tool } from '../../../common/completions'
 import { type CutReason, cutReasonOf } from '../../../common/cut-reason'
 import { secureHashOf } from '../../../common/hash'
 import { extractPictures, type Picture } from '../../../common/mcp/result'
@@ -53,6 +53,19 @@ const PICTURES_SEEN = '\n[A pessoa já vê as imagens deste resultado no cartão
 
 const FAILED = 'A ferramenta falhou: '
 
+/** Results that are shorter don't make a conversation too long. */
+const MIN_RESULT_CHARS = 1000
+
+/** Cuts the longest results in a conversation to half their length; null if all are short already. */
+const withShorterResults = (messages: Said[]) => {
+  const longest = Math.max(...messages.map(({ role, content }) => (role === 'tool' ? `${content}`.length : 0)))
+  return longest < MIN_RESULT_CHARS
+    ? null
+    : messages.map(one =>
+        one.role === 'tool' ? { ...one, content: truncateResult(`${one.content}`, Math.floor(longest / 2)) } : one,
+      )
+}
+
 /** The progress of a turn: which answer of the model it is at, calls that ran, characters of their results, and tokens. */
 export interface TurnProgress {
   iter: number
@@ -95,7 +108,10 @@ export const mcpAgentTurn = async (
   let maxTokens = AGENT_MAX_TOKENS
   const progress: TurnProgress = { iter: 0, tools: 0, chars: 0, tokens: 0 }
 
-  /** Sends the request. If the API refuses some of the tools, it is sent again without them, or with simpler schemas. */
+  /**
+   * Sends the request. If the API refuses some of the tools, it is sent again without them, or with simpler schemas. If the model
+   * has no room for the results of the tools, it gets less of them: these tools have run, and the turn shouldn't end there.
+   */
   const complete = async (tools: Tool[]): Promise<AgentTurn> => {
     try {
       return await llmCompletionsOnce(messages, acceptedTools(tools, request), request, {
@@ -105,6 +121,11 @@ export const mcpAgentTurn = async (
       })
     } catch (error) {
       signal.throwIfAborted()
+      const shorter = isTooLong((error as Error).message) && withShorterResults(messages)
+      if (shorter) {
+        messages = shorter
+        return complete(tools)
+      }
       const refused = tools.length ? learnRefusedTools(error as RequestError, tools, request) : null
       if (!refused) throw error
       const lista = refused.map(({ function: { name } }) => mapa.get(name)!.tool).join(', ')
