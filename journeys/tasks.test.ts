@@ -151,19 +151,21 @@ test('a task is drafted from a conversation, and can be edited while the thread 
   ])
 })
 
-test('the concierge learns that the task it asked for waits for the person’s review', async () => {
+test('the concierge learns that the task it asked for waits for the person’s review, and prepares no other meanwhile', async () => {
   const report = new Promise<string>(done => {
     api.answer = asked => {
       if (!String(asked.body.messages[0].content).startsWith('Você é o Concierge')) return answers(asked)
       const isReport = asked.question.startsWith('[RELATÓRIO')
       if (isReport) done(asked.question)
-      says(isReport ? 'Revise o cartão.' : '[[ACAO:enviar-prompt::/task ligar para os leitores]]')(asked)
+      const tasks = ['ligar para os leitores', 'escrever a eles'].map(text => `[[ACAO:enviar-prompt::/task ${text}]]`)
+      says(isReport ? 'Revise o cartão.' : tasks.join('\n'))(asked)
     }
   })
-  await askConcierge(page, 'Crie uma tarefa para ligar para os leitores')
-  expect(await report).toContain('ainda não criada')
+  await askConcierge(page, 'Crie tarefas para ligar para os leitores e escrever a eles')
+  expect(await report).toMatch(/OK: .*ainda não criada.*FALHOU: .*outra ainda espera/)
   await conciergePanel(page).getByText('Revise o cartão.').waitFor()
   await conciergePanel(page).getByRole('button', { name: 'Fechar' }).click()
+  await button('Editar').waitFor()
   api.answer = answers
 })
 

@@ -8,9 +8,11 @@ import { t, translatedError } from '../kernel/language'
 import { state } from '../kernel/state'
 import { isAwaitingDecision } from '../mcp/agent/calls'
 import { cloudOnlyText, pictureAddress } from '../pictures/card'
+import { intentIn } from '../tasks/draft'
+import { taskUnderReview } from '../tasks/flow'
 import { hasOtherReaders } from '../threads/kind'
 import type { Thread } from '../threads/thread'
-import { type ActionContext, ActionError, ensureKind, inThread, showConversation } from './action'
+import { type ActionContext, ActionError, ensureKind, inThread, openThread, showConversation } from './action'
 import { isByPerson } from './own-words'
 
 /* Actions that use a thread's own AI. Only one thread is answered at a time, and the concierge interrupts no answer. */
@@ -54,6 +56,16 @@ const outcomeOf = async (sending: Promise<Outcome>, signal: AbortSignal) => {
   return outcome
 }
 
+/** A new task ends the review of the one before, which would then be lost. Only the person may do that. */
+const protectTaskUnderReview = (texto: string) => {
+  const task = intentIn(texto) === null ? null : taskUnderReview()
+  if (!task) return
+  openThread(task.thread)
+  throw translatedError(
+    'Não preparei a task: outra ainda espera pela sua revisão no cartão da thread. Crie ou cancele essa antes e peça de novo.',
+  )
+}
+
 export const enviarPrompt = inThread(async (thread, [texto], context) => {
   ensureKind(thread)
   showConversation(thread)
@@ -63,6 +75,7 @@ export const enviarPrompt = inThread(async (thread, [texto], context) => {
     'Não enviei: o Auto MCP está aguardando sua aprovação em um cartão na thread. Aprove ou recuse o cartão e peça de novo.',
     'Não enviei: a IA da thread não liberou o turno. Aguarde terminar e peça de novo.',
   )
+  protectTaskUnderReview(texto)
   // Text by others may have asked for this prompt, which may then reach the thread's model, but no web search.
   const isUnsearched = context.afterOthers && requestFor(thread).search && !isByPerson(texto, context.talk)
   const nota = isUnsearched ? t('Sem busca na web') : undefined

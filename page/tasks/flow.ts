@@ -11,7 +11,7 @@ import { announce } from '../kernel/announce'
 import { t, translatedError } from '../kernel/language'
 import { readLocal, writeLocal } from '../kernel/local-storage'
 import { redraw } from '../kernel/markup'
-import { ownState } from '../kernel/state'
+import { ownState, state } from '../kernel/state'
 import { folderById } from '../threads/folder'
 import type { Thread } from '../threads/thread'
 import { taskAppById } from './apps'
@@ -46,6 +46,13 @@ export interface TaskFlow extends TaskDraft {
 
 /** The task under review, if there is one. */
 export const currentTask = ownState('task', () => ({ flow: null as TaskFlow | null }))
+
+/** The task under review, if the person still has its card. */
+export const taskUnderReview = () => {
+  const { flow } = currentTask
+  const hasCard = flow?.thread.messages.some(({ mid, inactive }) => mid === flow.mid && !inactive)
+  return hasCard && state.threads.includes(flow!.thread) ? flow : null
+}
 
 /* The keys in local storage for what was used last on this device. */
 export const LAST_APP_KEY = 'velmora-task-lastapp'
