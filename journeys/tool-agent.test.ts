@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
+import { askConcierge, conciergePanel } from './concierge'
 import { conversation, newThread, openThread, send, useOwnServer, waitForReply } from './conversation'
 import { byKeyboard } from './keyboard'
 import {
@@ -219,6 +220,15 @@ test('a person on another screen is notified when a tool waits for approval', as
   api.answer = answer
   answer(await question)
   await page.getByText('espera por você para usar uma ferramenta').click()
+
+  // The concierge can send nothing to another thread meanwhile, and the person finds the question from there, too.
+  await newThread(page, 'Outro assunto')
+  api.answer = asked => says(asked.question === 'Diga oi' ? '[[ACAO:enviar-prompt::Oi]]' : 'Aprove antes.')(asked)
+  await askConcierge(page, 'Diga oi')
+  await page.getByText('A thread "Semana" ainda está sendo respondida').click()
+  await conciergePanel(page).getByText('Aprove antes.').waitFor()
+  await conciergePanel(page).getByRole('button', { name: 'Fechar' }).click()
+  api.answer = answer
   await press('Aprovar')
   await reads('Já li.')
   await waitForReply(page)

@@ -2,7 +2,7 @@ import { delay } from '../../common/delay'
 import { requestFor } from '../chat/request'
 import { sendByRoute, sendPrompt } from '../chat/send'
 import { messageText } from '../chat/transcript'
-import { abortAIStream, type Outcome } from '../chat/turn'
+import { abortAIStream, type Outcome, tellBusy } from '../chat/turn'
 import { withoutMarkers } from '../content/markers'
 import { t, translatedError } from '../kernel/language'
 import { state } from '../kernel/state'
@@ -11,7 +11,7 @@ import { cloudOnlyText, pictureAddress } from '../pictures/card'
 import { intentIn } from '../tasks/draft'
 import { taskUnderReview } from '../tasks/flow'
 import { hasOtherReaders } from '../threads/kind'
-import type { Thread } from '../threads/thread'
+import { activeThread, type Thread } from '../threads/thread'
 import { type ActionContext, ActionError, ensureKind, inThread, openThread, showConversation } from './action'
 import { isByPerson } from './own-words'
 
@@ -40,8 +40,10 @@ const waitForTurn = async (thread: Thread, { stopSignal }: ActionContext, asking
       'Não enviei: enquanto eu esperava, a thread ganhou ferramentas ou outras pessoas. Peça de novo.',
     )
   }
-  if (isAwaitingDecision()) throw translatedError(askingText)
-  if (state.answering) throw translatedError(busyText)
+  if (!state.answering) return
+  // A card or an answer in another thread can't be seen from here, so a notice leads there.
+  if (state.answering !== activeThread()) tellBusy()
+  throw translatedError(isAwaitingDecision() ? askingText : busyText)
 }
 
 /** The outcome of a sent prompt; undefined if the answer takes too long, or a tool call in it waits for the person. */
