@@ -458,6 +458,17 @@ test('a false claim of the model is marked as not done', async () => {
   expect(await conciergePanel(page).getByText('nada', { exact: true }).count()).toBe(0)
   expect(await nothing.count()).toBe(2)
   expect(requests.at(-1)!.body.messages).not.toContainEqual({ role: 'assistant', content: 'nada' })
+  // The thread's answer breaks off, and neither the person nor the model is told that it is complete.
+  await newThread(page, 'Relatório')
+  inThread = asked => {
+    asked.say('Primeiro, ')
+    asked.breakOff()
+  }
+  scriptAnswers('[[ACAO:enviar-prompt::Escreva o relatório]]', 'Só veio o começo.')
+  await askConcierge(page, 'Peça o relatório')
+  await conciergePanel(page).getByText('Só veio o começo.').waitFor()
+  expect(requests.at(-1)!.question).toMatch(/A resposta ficou incompleta.*DADOS: "Primeiro,"/)
+  await card(page, 'Escreva o relatório').getByText('A resposta ficou incompleta').waitFor()
 })
 
 test('a stopped answer runs no action by itself, and the next question is answered', async () => {

@@ -80,8 +80,13 @@ export const enviarPrompt = inThread(async (thread, [texto], context) => {
   protectTaskUnderReview(texto)
   // Text by others may have asked for this prompt, which may then reach the thread's model, but no web search.
   const isUnsearched = context.afterOthers && requestFor(thread).search && !isByPerson(texto, context.talk)
-  const nota = isUnsearched ? t('Sem busca na web') : undefined
   const outcome = await outcomeOf(sendPrompt(thread, texto, [], isUnsearched), context.signal)
+  const remarks = [
+    isUnsearched && t('Sem busca na web'),
+    // The answer broke off, or the person has stopped it.
+    outcome?.reply?.failure && t('A resposta ficou incompleta. O motivo está na thread.'),
+  ]
+  const nota = remarks.filter(Boolean).join(' · ')
   if (!outcome && isAwaitingDecision()) {
     return {
       resultado: t(
