@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
+import { END_OF_DATA } from '../../common/chat'
 import { services } from '../kernel/services'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { type Thread, wholeThread } from '../threads/thread'
@@ -9,6 +10,7 @@ import {
   CHAT_HIST_ORCAMENTO,
   construirApiMessagesChat,
   featureInstructions,
+  promptData,
 } from './history'
 import type { ModelRequest } from './request'
 
@@ -172,6 +174,24 @@ describe('analyses of documents', () => {
     const left = await askWithShorterHistory({ ...request, thread: long }, construirApiMessagesChat(long), ask)
     expect(left.at(-1)).toBe(asked.content)
   })
+})
+
+test('if a prompt’s data is too long for the model, something of each result stays', async () => {
+  const one = thread([{ content: 'Antes' }, { role: 'ai', content: 'Sim.' }, { content: 'Continue' }])
+  const results = ['ler', 'marcar'].map(tool => `{"tool":"${tool}","resultado":"${'x'.repeat(30_000)}"}`)
+  const data = `${results.join('\n')}\n\n${END_OF_DATA}`
+  promptData.add({ name: 'results', text: asked => (asked === one ? data : undefined) })
+  const ask = async (history: ApiMessage[]) => {
+    const sent = linesOf(history).join('\n')
+    if (sent.length > 20_000) throw new Error('The prompt is too long')
+    return sent
+  }
+  const sent = await askWithShorterHistory({ thread: one } as ModelRequest, construirApiMessagesChat(one), ask)
+  expect(sent.split(/x{5000,}/)).toEqual([
+    expect.stringContaining('"tool":"ler"'),
+    expect.stringContaining('"tool":"marcar"'),
+    `\n\n${END_OF_DATA}\n\nContinue`,
+  ])
 })
 
 test('the instructions for a prompt come last, and an agent gets no text about its tools', () => {

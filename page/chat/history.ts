@@ -1,4 +1,6 @@
+import { END_OF_DATA } from '../../common/chat'
 import { isTooLong } from '../../common/completions'
+import { beginning } from '../../common/text'
 import { plainText } from '../content/plain'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
@@ -71,11 +73,13 @@ const isTurn = ({ role }: ApiMessage) => role !== 'system'
 /** Instructions are system messages too, so cards are told apart by their first words. */
 const isCard = ({ content }: ApiMessage) => content.startsWith(ANALYSIS) || content.startsWith(IN_BASE)
 
+const lastPrompt = (history: ApiMessage[]) => history.findLast(({ role, isFile }) => role === 'user' && !isFile)
+
 /** The messages since one of the last prompts or files, counted from the end, and always the last prompt. */
 const turnsSince = (history: ApiMessage[], count: number) => {
   const userIndexes = history.flatMap(({ role }, at) => (role === 'user' ? at : []))
   const first = userIndexes.at(-count) ?? 0
-  const prompt = history.findLast(({ role, isFile }) => role === 'user' && !isFile)
+  const prompt = lastPrompt(history)
   return history.filter((one, at) => isTurn(one) && (at >= first || one === prompt))
 }
 
@@ -101,11 +105,26 @@ const fitToBudget = (thread: Thread, all: ApiMessage[], budget: number, kept = t
   return history
 }
 
-/** The newer half of a history. If that is no shorter, only the last prompt; null if nothing can be left out. */
+/** Halves the longest lines of the `promptData` in the last prompt, so that something of each stays; null if all are short. */
+const withLessData = (history: ApiMessage[]) => {
+  const prompt = lastPrompt(history)
+  const end = prompt?.content.lastIndexOf(END_OF_DATA) ?? -1
+  if (end < 0) return null
+  const lines = prompt!.content.slice(0, end).split('\n')
+  const longest = lines.reduce((most, { length }) => Math.max(most, length), 0)
+  if (longest < 1000) return null
+  const content = lines.map(line => beginning(line, longest / 2)).join('\n') + prompt!.content.slice(end)
+  return history.map(one => (one === prompt ? { ...one, content } : one))
+}
+
+/**
+ * The newer half of a history. If that is no shorter, only the last prompt, and then that with less data; null if nothing can be
+ * left out.
+ */
 const halved = (thread: Thread, history: ApiMessage[]) =>
   [2, 1]
     .map(prompts => fitToBudget(thread, history, lengthOf(history) / 2, turnsSince(history, prompts)))
-    .find(shorter => lengthOf(shorter) < lengthOf(history)) ?? null
+    .find(shorter => lengthOf(shorter) < lengthOf(history)) ?? withLessData(history)
 
 /** The length of a thread's history when a model last refused it as too long. */
 const refusedLengths = new WeakMap<Thread, { model: string; length: number }>()
