@@ -176,8 +176,9 @@ describe('analyses of documents', () => {
   })
 })
 
-test('if a prompt’s data is too long for the model, something of each result stays', async () => {
-  const one = thread([{ content: 'Antes' }, { role: 'ai', content: 'Sim.' }, { content: 'Continue' }])
+test('if a prompt’s data is too long for the model, something of each result stays, and so does the prompt before', async () => {
+  const asked = `Compare ${'as vendas de cada mês, '.repeat(20)}`
+  const one = thread([{ content: asked }, { role: 'ai', content: 'Falhou.' }, { content: 'Continue' }])
   const results = ['ler', 'marcar'].map(tool => `{"tool":"${tool}","resultado":"${'x'.repeat(30_000)}"}`)
   const data = `${results.join('\n')}\n\n${END_OF_DATA}`
   promptData.add({ name: 'results', text: asked => (asked === one ? data : undefined) })
@@ -188,9 +189,9 @@ test('if a prompt’s data is too long for the model, something of each result s
   }
   const sent = await askWithShorterHistory({ thread: one } as ModelRequest, construirApiMessagesChat(one), ask)
   expect(sent.split(/x{5000,}/)).toEqual([
-    expect.stringContaining('"tool":"ler"'),
-    expect.stringContaining('"tool":"marcar"'),
-    `\n\n${END_OF_DATA}\n\nContinue`,
+    expect.stringMatching(/^user: Compare .*"tool":"ler"/s),
+    expect.stringMatching(/^ \[truncado\]\n.*"tool":"marcar"/),
+    ` [truncado]\n\n${END_OF_DATA}\n\nContinue`,
   ])
 })
 

@@ -113,18 +113,24 @@ const withLessData = (history: ApiMessage[]) => {
   const lines = prompt!.content.slice(0, end).split('\n')
   const longest = lines.reduce((most, { length }) => Math.max(most, length), 0)
   if (longest < 1000) return null
-  const content = lines.map(line => beginning(line, longest / 2)).join('\n') + prompt!.content.slice(end)
+  const shorter = lines.map(line => (line.length > longest / 2 ? `${beginning(line, longest / 2)} [truncado]` : line))
+  const content = shorter.join('\n') + prompt!.content.slice(end)
   return history.map(one => (one === prompt ? { ...one, content } : one))
 }
 
 /**
- * The newer half of a history. If that is no shorter, only the last prompt, and then that with less data; null if nothing can be
- * left out.
+ * The newer half of a history. If that is no shorter, only the last prompt, or all of it with less data, whichever is shorter:
+ * "continue" makes no sense without the prompt before it. Null if nothing can be left out.
  */
-const halved = (thread: Thread, history: ApiMessage[]) =>
-  [2, 1]
-    .map(prompts => fitToBudget(thread, history, lengthOf(history) / 2, turnsSince(history, prompts)))
-    .find(shorter => lengthOf(shorter) < lengthOf(history)) ?? withLessData(history)
+const halved = (thread: Thread, history: ApiMessage[]) => {
+  const [newer, last] = [2, 1].map(prompts =>
+    fitToBudget(thread, history, lengthOf(history) / 2, turnsSince(history, prompts)),
+  )
+  if (lengthOf(newer) < lengthOf(history)) return newer
+  const lessData = withLessData(history)
+  const shorter = lessData && lengthOf(lessData) < lengthOf(last) ? lessData : last
+  return lengthOf(shorter) < lengthOf(history) ? shorter : null
+}
 
 /** The length of a thread's history when a model last refused it as too long. */
 const refusedLengths = new WeakMap<Thread, { model: string; length: number }>()
