@@ -164,8 +164,13 @@ test('the concierge learns that the task it asked for waits for the person’s r
   await askConcierge(page, 'Crie tarefas para ligar para os leitores e escrever a eles')
   expect(await report).toMatch(/OK: .*ainda não criada.*FALHOU: .*outra ainda espera/)
   await conciergePanel(page).getByText('Revise o cartão.').waitFor()
-  await conciergePanel(page).getByRole('button', { name: 'Fechar' }).click()
   await button('Editar').waitFor()
+  // In another thread, the person stays where they are, and a notice leads to the task.
+  await newThread(page, 'Pão')
+  await askConcierge(page, 'Crie uma tarefa para comprar pão')
+  await page.getByText('Na thread "Leitura", uma task espera').click()
+  await button('Editar').waitFor()
+  await conciergePanel(page).getByRole('button', { name: 'Fechar' }).click()
   api.answer = answers
 })
 

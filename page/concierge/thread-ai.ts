@@ -6,6 +6,7 @@ import { abortAIStream, type Outcome, tellBusy } from '../chat/turn'
 import { withoutMarkers } from '../content/markers'
 import { t, translatedError } from '../kernel/language'
 import { state } from '../kernel/state'
+import { coopToast } from '../kernel/toast'
 import { isAwaitingDecision } from '../mcp/agent/calls'
 import { cloudOnlyText, pictureAddress } from '../pictures/card'
 import { intentIn } from '../tasks/draft'
@@ -62,7 +63,12 @@ const outcomeOf = async (sending: Promise<Outcome>, signal: AbortSignal) => {
 const protectTaskUnderReview = (texto: string) => {
   const task = intentIn(texto) === null ? null : taskUnderReview()
   if (!task) return
-  openThread(task.thread)
+  if (task.thread !== activeThread()) {
+    const text = t('Na thread "{titulo}", uma task espera pela sua revisão. Clique aqui para abrir.', {
+      titulo: task.thread.title,
+    })
+    coopToast(text, () => openThread(task.thread))
+  }
   throw translatedError(
     'Não preparei a task: outra ainda espera pela sua revisão no cartão da thread. Crie ou cancele essa antes e peça de novo.',
   )
