@@ -89,7 +89,7 @@ export const enviarPrompt = inThread(async (thread, [texto], context) => {
   const outcome = await outcomeOf(sendPrompt(thread, texto, [], isUnsearched), context.signal)
   const remarks = [
     isUnsearched && t('Sem busca na web'),
-    // The answer broke off, or the person has stopped it.
+    // The answer broke off. One that the person has stopped counts as complete, or the model would ask for it again.
     outcome?.reply?.failure && t('A resposta ficou incompleta. O motivo está na thread.'),
   ]
   const nota = remarks.filter(Boolean).join(' · ')
