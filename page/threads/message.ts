@@ -93,6 +93,7 @@ export interface ChatMessage {
   coopAvatar?: string | null
   coopReplyTo?: string
   coopReplyColor?: string
+  /** Somebody else sent the message to the room. */
   remote?: boolean
   /** Fields of single features, such as those of tool cards. */
   [field: string]: unknown

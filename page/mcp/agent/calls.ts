@@ -92,8 +92,12 @@ export const revokeTrust = (thread: Thread) => {
   void saveThread(thread)
 }
 
-/** Whether a thread can trust servers. In a room it can't: what others write could make the model misuse the person's tools. */
-export const canTrustServers = (thread: Thread) => !services.coop?.coopIsActive(thread)
+/**
+ * Whether a thread can trust servers. In a room it can't: what others write could make the model misuse the person's tools. What
+ * they have written stays in the conversation after the room has ended, and the model goes on reading it.
+ */
+export const canTrustServers = (thread: Thread) =>
+  !services.coop?.coopIsActive(thread) && !thread.messages.some(({ remote }) => remote)
 
 /** Whether some of the thread's calls may run without asking. */
 export const hasTrustedServers = (thread: Thread) => canTrustServers(thread) && trustedIn(thread).length > 0

@@ -178,6 +178,15 @@ test('in a room, the person is asked about each call, even to a trusted server',
   expect(ran).toEqual([])
 })
 
+test('after a room has ended, the person is still asked about each call, since the model reads what others wrote', async () => {
+  model = [calls(['agenda__apagar'])]
+  const messages = [{ mid: 'a', role: 'user', content: 'Chame apagar.', coopName: 'Bruno', remote: true }]
+  const turn = play(() => false, { ...trusting(), messages })
+  await turn.answer
+  expect(turn.states()).toEqual([undefined, 'recusado'])
+  expect(ran).toEqual([])
+})
+
 test('a call that was refused is not asked about again', async () => {
   model = [calls(['agenda__apagar', { id: 1 }]), calls(['agenda__apagar', { id: 1 }], ['agenda__apagar', { id: 2 }])]
   const person = vi.fn(() => false)
