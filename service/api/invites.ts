@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto'
 import { adminRights, checkInvite, claimInvite, ROLES, type Role } from '../../common/invites'
-import type { Store } from '../store'
+import { addColumn, type Store } from '../store'
 import { publishRole } from './people'
 import { Refusal } from './refusal'
 import { addPublicRoute, addRoute, type Backend } from './route'
@@ -35,6 +35,7 @@ export const addInvites = async (backend: Backend) => {
     },
     { invites_of: 'invites (org_id)' },
   )
+  await addColumn(backend.store, 'invites', 'made_by text')
 
   const { store, live, members, tryCode } = backend
 
@@ -92,6 +93,24 @@ export const listedInvite = async (store: Store, code: string): Promise<Invite |
   const sql = 'select role, org_id as orgId, email, active from invites where code = ?'
   const [row] = (await store.execute(sql, [code])).rows
   return row ? { ...row, active: !!row.active } : null
+}
+
+/**
+ * Revokes the codes for further administrators that somebody made who may appoint none any more: with such a code and another
+ * address, they would be an administrator again.
+ */
+export const revokeAdminInvites = async ({ store, live, members }: Backend, uid: string) => {
+  const { role, orgId, disabled } = (await members.get(uid))!
+  if (role === 'superadmin' && !disabled) return
+  const stillTheirs = role === 'orgadmin' && !disabled ? orgId : null
+  const { rows } = await store.execute(
+    `select code from invites where made_by = ? and role = 'orgadmin' and active and org_id is not ?`,
+    [uid, stillTheirs],
+  )
+  for (const { code } of rows) {
+    await live.update({ [`invites/${code}/active`]: false })
+    await store.execute('update invites set active = 0 where code = ?', [code])
+  }
 }
 
 /** Letters and digits that are easy to tell apart. */

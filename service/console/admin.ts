@@ -4,6 +4,7 @@ import type { Role } from '../../common/invites'
 import type { Route } from '../../common/route'
 import type { OrganisationRecord } from '../access/organisations'
 import { limitedBy } from '../access/rights'
+import { revokeAdminInvites } from '../api/invites'
 import type { Member } from '../api/members'
 import { publishRole } from '../api/people'
 import { Refusal } from '../api/refusal'
@@ -80,6 +81,7 @@ export const changeRole = async (backend: Backend, uid: string, role: Role, orgI
   if (!(await backend.members.setRole(uid, role, orgId))) throw lastSuperadmin()
   if (oldOrgId && oldOrgId !== orgId) await backend.access.setPersonal(uid, { grants: {}, features: {} })
   await publishRole(backend, uid)
+  await revokeAdminInvites(backend, uid)
 }
 
 export const lastSuperadmin = () => new Refusal(409, 'A plataforma precisa de pelo menos um SuperAdmin.')

@@ -35,8 +35,8 @@ export const addInviteList = (backend: Backend) => {
     const code = typed ?? newCode()
     // Listed before it works, so that there is never a working code that can't be revoked.
     const { rowsAffected } = await store.execute(
-      'insert into invites (code, role, org_id, email, created_at) values (?, ?, ?, ?, ?) on conflict do nothing',
-      [code, role, orgId, email ?? null, Date.now()],
+      'insert into invites (code, role, org_id, email, created_at, made_by) values (?, ?, ?, ?, ?, ?) on conflict do nothing',
+      [code, role, orgId, email ?? null, Date.now(), admin.uid],
     )
     const invite: Invite = {
       active: true,
@@ -58,6 +58,7 @@ export const addInviteList = (backend: Backend) => {
     // Writes all fields: if the service ended while it was creating the code, the live database has none of them.
     const fields = Object.entries({ ...invite, active } satisfies Invite)
     await live.update(Object.fromEntries(fields.map(([name, value]) => [`invites/${code}/${name}`, value])))
-    await store.execute('update invites set active = ? where code = ?', [+active, code])
+    // Whoever activates a code answers for it from then on.
+    await store.execute('update invites set active = ?, made_by = ? where code = ?', [+active, admin.uid, code])
   })
 }

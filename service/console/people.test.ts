@@ -89,6 +89,23 @@ test('a code that was only half created is listed, and works once it is activate
   expect((await person.call('/claim-invite', { code: 'MEIO' })).body).toEqual({ role: 'orgadmin', orgId })
 })
 
+test.each<[string, string, object]>([
+  ['is locked out', 'user-disable', { disabled: true }],
+  ['becomes an ordinary member', 'user-set-role', { role: 'member' }],
+])('an administrator who %s can’t come back with a code for administrators that they made', async (_, path, body) => {
+  const { orgId } = (await boss.call('/admin/org-create', { name: path })).body
+  const [former, friend] = [await newPerson('orgadmin', orgId), await newPerson('none')]
+  await service.backend.store.execute({ sql: 'delete from members where uid = ?', args: [friend.uid] })
+  const codes = { orgadmin: `VOLTO-${path}`.toUpperCase(), member: `EQUIPE-${path}`.toUpperCase() }
+  for (const [role, code] of Object.entries(codes)) await former.call('/admin/invite-create', { code, role })
+  expect((await boss.call(`/admin/${path}`, { uid: former.uid, orgId, ...body })).status).toBe(200)
+  expect((await friend.call('/claim-invite', { code: codes.orgadmin })).status).toBe(403)
+  const invites: InviteEntry[] = (await boss.call('/admin/invites')).body.invites
+  expect(invites.find(({ code }) => code === codes.orgadmin)!.active).toBe(false)
+  // The others in the company may count on its codes for members.
+  expect((await friend.call('/claim-invite', { code: codes.member })).body).toEqual({ role: 'member', orgId })
+})
+
 test('people whose own quota was removed follow that of their role, even if it changes later', async () => {
   const person = await newPerson('member', orgId)
   const grants = (dailyMessages: number) => ({ grants: { nossa: { dailyMessages } } })

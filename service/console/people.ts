@@ -10,6 +10,7 @@ import {
 } from '../../common/console/people'
 import { differingGrants } from '../access/rights'
 import { dayOf, sharedUsageId, USAGE_OWNER_SQL } from '../access/usage'
+import { revokeAdminInvites } from '../api/invites'
 import type { Member } from '../api/members'
 import { publishRole } from '../api/people'
 import { Refusal } from '../api/refusal'
@@ -117,6 +118,7 @@ export const addPeople = (backend: Backend) => {
     if (!(await members.setDisabled(uid, disabled))) throw lastSuperadmin()
     // The role changes last: the `onDisconnect` writes, by which others see that the person has gone, need the old one.
     await (disabled ? sessions.end(uid) : sessions.letIn(uid)).finally(() => publishRole(backend, uid))
+    await revokeAdminInvites(backend, uid)
   })
 
   addAdminRoute(backend, addSuperadmin, { only: 'superadmin' }, async ({ email, isSure }) => {
