@@ -1,8 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { setLanguage } from '../../kernel/language'
+import { state } from '../../kernel/state'
 import { type AnalysisCard, analysisForRoom } from '../../knowledge/card'
 import { translatableContent } from '../../threads/message'
 import { fromRoomMessage } from './room-message'
+import type { Session } from './session'
 
 vi.stubGlobal('document', { documentElement: {} })
 
@@ -64,4 +66,15 @@ test.each([
 ])('of %j in an answer from the room, the page takes %j', (fields, shown) => {
   const { genImageUrl, sources } = sent(fields)!
   expect({ ...(genImageUrl && { genImageUrl }), ...(sources && { sources }) }).toEqual(shown)
+})
+
+test.each([
+  ['u_ana', 'Bia', 'Ana'],
+  ['u_removed', 'Rui', 'Rui'],
+  // Nobody can pass for a person in the room, also not by words that stay after their own removal.
+  ['u_removed', ' ANA', 'Alguém'],
+])('a message by %s that is signed as %s shows the name %s', (coopAuthor, coopName, shown) => {
+  state.coopSession = { participants: [{ id: 'u_ana', name: 'Ana' }] } as Session
+  expect(sent({ role: 'user', coopAuthor, coopName })!.coopName).toBe(shown)
+  state.coopSession = null
 })

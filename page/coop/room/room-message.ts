@@ -1,7 +1,8 @@
 import { parseJson } from '../../../common/json'
 import { messageText } from '../../chat/transcript'
-import { fmtNumber, isTranslatable, translatedError } from '../../kernel/language'
+import { fmtNumber, isTranslatable, t, translatedError } from '../../kernel/language'
 import { coopSafeColor, coopSafeUrl } from '../../kernel/person'
+import { state } from '../../kernel/state'
 import { analysisForRoom } from '../../knowledge/card'
 import { estruturaDeDados, setPlan } from '../../structure/plan'
 import { cardFields, readCard } from '../../tasks/stored-card'
@@ -166,13 +167,23 @@ export const toRoomMessage = (
   }
 }
 
-/** The name, colour and face to show for a message. */
+/** Whether somebody in the room has this name. */
+const isNameTaken = (wanted: string) =>
+  !!state.coopSession?.participants.some(({ name }) => name.trim().toLowerCase() === wanted.trim().toLowerCase())
+
+/**
+ * The name, colour and face to show for a message. Somebody whom the host has removed isn't in the list of participants any more:
+ * the message itself then gives the name, unless that is one of a person in the list.
+ */
 const speaker = ({ quoted, coopAuthor, coopName, coopColor, coopAvatar }: RoomMessage) => {
-  const { name, color, avatar } = quoted
-    ? { name: text(coopName, 120), color: coopSafeColor(coopColor), avatar: coopSafeUrl(coopAvatar) }
-    : { name: '', color: '', avatar: null, ...coopParticipant(coopAuthor) }
-  // Without a colour, the message would look like the reader's own.
-  return { coopName: name, coopColor: color || COOP_COLORS[0], coopAvatar: avatar }
+  const sentName = text(coopName, 120)
+  const color = coopSafeColor(coopColor)
+  const listed = coopParticipant(coopAuthor)
+  const { name, ...look } = quoted
+    ? { name: sentName, color, avatar: coopSafeUrl(coopAvatar) }
+    : (listed ?? { name: isNameTaken(sentName) ? '' : sentName, color, avatar: null })
+  // Without a name, a model would take the words for the reader's own; without a colour, the message would look like that.
+  return { coopName: name || t('Alguém'), coopColor: look.color || COOP_COLORS[0], coopAvatar: look.avatar }
 }
 
 /** Turns a record from the room into a message, or null if it can't be used. All its fields are checked: others wrote them. */
