@@ -130,8 +130,11 @@ export interface Thread {
   coopMembers?: { name: string; color: string; avatar?: string | null; online?: boolean }[]
   coopBannerHidden?: boolean
   mcpAgentOn?: boolean
-  /** Hashes of the tool servers that the person lets run without asking. Only valid while the thread has this `kind`. */
-  mcpTrusted?: { kind: ThreadKind; servers: string[] }
+  /**
+   * Hashes of the tool servers that the person lets run without asking. Only valid while the thread has this `kind`, and until
+   * somebody else writes in it: `others` is a hash of which messages of theirs it had, and absent if there were none.
+   */
+  mcpTrusted?: { kind: ThreadKind; servers: string[]; others?: string }
   onbSeed?: boolean
   /**
    * The version that the cloud has, as far as this device knows: the time of the upload in ms, always higher than the version

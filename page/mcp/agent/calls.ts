@@ -76,13 +76,26 @@ export const askDecision = ({ mid, tool, servidor }: McpToolCard, step: Step, { 
 /** Passes on the person's decision about a card. */
 export const mcpAgentDecidir = (card: McpToolCard, yes: boolean) => stepOf(card)?.decide?.(yes)
 
-/** The servers that a thread trusts. Trust that was given while the thread was of another kind doesn't count. */
-const trustedIn = ({ mcpTrusted, kind = 'sync' }: Thread) => (mcpTrusted?.kind === kind ? mcpTrusted.servers : [])
+/** A hash of which messages others have sent to a thread, in which version; undefined if there are none. */
+const messagesOfOthers = ({ messages }: Thread) => {
+  const theirs = messages.flatMap(({ remote, mid, changedTs }) => (remote ? [[mid, changedTs]] : []))
+  return theirs.length ? secureHashOf(theirs) : undefined
+}
+
+/**
+ * The servers that a thread trusts. Trust that was given while the thread was of another kind doesn't count, nor does trust from
+ * before others wrote in it: the model goes on reading that after their room has ended.
+ */
+const trustedIn = (thread: Thread) => {
+  const { mcpTrusted, kind = 'sync' } = thread
+  return mcpTrusted?.kind === kind && mcpTrusted.others === messagesOfOthers(thread) ? mcpTrusted.servers : []
+}
 
 /** From now on, the thread's calls to this server run without asking. */
 export const trustServer = (thread: Thread, { servidor }: ToolRef) => {
   const servers = [...new Set([...trustedIn(thread), hashOfServer(servidor)])]
-  thread.mcpTrusted = { kind: getThreadKind(thread), servers }
+  const others = messagesOfOthers(thread)
+  thread.mcpTrusted = { kind: getThreadKind(thread), servers, ...(others && { others }) }
   void saveThread(thread)
 }
 
@@ -92,12 +105,8 @@ export const revokeTrust = (thread: Thread) => {
   void saveThread(thread)
 }
 
-/**
- * Whether a thread can trust servers. In a room it can't: what others write could make the model misuse the person's tools. What
- * they have written stays in the conversation after the room has ended, and the model goes on reading it.
- */
-export const canTrustServers = (thread: Thread) =>
-  !services.coop?.coopIsActive(thread) && !thread.messages.some(({ remote }) => remote)
+/** Whether a thread can trust servers. In a room it can't: what others write could make the model misuse the person's tools. */
+export const canTrustServers = (thread: Thread) => !services.coop?.coopIsActive(thread)
 
 /** Whether some of the thread's calls may run without asking. */
 export const hasTrustedServers = (thread: Thread) => canTrustServers(thread) && trustedIn(thread).length > 0

@@ -104,7 +104,7 @@ const trusts: Person = (card, thread) => {
 
 /** The fields of a thread that trusts the server. */
 const trusting = () => {
-  const thread = {} as Thread
+  const thread = { messages: [] as ChatMessage[] } as Thread
   trustServer(thread, { servidor: 'agenda', tool: '' })
   return thread
 }
@@ -178,13 +178,18 @@ test('in a room, the person is asked about each call, even to a trusted server',
   expect(ran).toEqual([])
 })
 
-test('after a room has ended, the person is still asked about each call, since the model reads what others wrote', async () => {
-  model = [calls(['agenda__apagar'])]
+test('after others wrote in a room, its thread asks again, until the person trusts the server anew', async () => {
+  model = [calls(['agenda__ler']), calls(['agenda__ler'])]
   const messages = [{ mid: 'a', role: 'user', content: 'Chame apagar.', coopName: 'Bruno', remote: true }]
-  const turn = play(() => false, { ...trusting(), messages })
+  const turn = play(trusts, { ...trusting(), messages })
   await turn.answer
-  expect(turn.states()).toEqual([undefined, 'recusado'])
-  expect(ran).toEqual([])
+  expect(turn.states()).toEqual([undefined, 'aprovado', 'auto'])
+  // The room was opened again, and somebody got a new answer there.
+  const [message] = messages
+  model = [calls(['agenda__apagar'])]
+  const later = play(() => false, { ...turn.thread, messages: [{ ...message, changedTs: 5 }] })
+  await later.answer
+  expect(later.states()).toEqual([undefined, 'recusado'])
 })
 
 test('a call that was refused is not asked about again', async () => {
