@@ -1,6 +1,7 @@
 import { randomInt } from 'node:crypto'
 import { adminRights, checkInvite, claimInvite, ROLES, type Role } from '../../common/invites'
 import { addColumn, type Store } from '../store'
+import type { Member } from './members'
 import { publishRole } from './people'
 import { Refusal } from './refusal'
 import { addPublicRoute, addRoute, type Backend } from './route'
@@ -96,21 +97,25 @@ export const listedInvite = async (store: Store, code: string): Promise<Invite |
 }
 
 /**
- * Revokes the codes for further administrators that somebody made who may appoint none any more: with such a code and another
- * address, they would be an administrator again.
+ * Revokes the unused codes for further administrators that somebody made who may appoint none any more: with such a code and
+ * another address, they would be an administrator again. `old` is what they were before. Codes from older versions don't tell who
+ * made them: those for the organisation that the person administered count as theirs.
  */
-export const revokeAdminInvites = async ({ store, live, members }: Backend, uid: string) => {
-  const { role, orgId, disabled } = (await members.get(uid))!
+export const revokeAdminInvites = async ({ store, live, members }: Backend, old: Member) => {
+  const { role, orgId, disabled } = (await members.get(old.uid))!
   if (role === 'superadmin' && !disabled) return
   const stillTheirs = role === 'orgadmin' && !disabled ? orgId : null
   const { rows } = await store.execute(
-    `select code from invites where made_by = ? and role = 'orgadmin' and active and org_id is not ?`,
-    [uid, stillTheirs],
+    `select code from invites where role = 'orgadmin' and active and not uses and org_id is not ?
+      and (made_by = ? or made_by is null and org_id = ?)`,
+    [stillTheirs, old.uid, old.role === 'orgadmin' ? old.orgId : null],
   )
-  for (const { code } of rows) {
-    await live.update({ [`invites/${code}/active`]: false })
-    await store.execute('update invites set active = 0 where code = ?', [code])
-  }
+  if (!rows.length) return
+  const codes = rows.map(({ code }): string => code)
+  await live.update(Object.fromEntries(codes.map(code => [`invites/${code}/active`, false])))
+  await store.execute('update invites set active = 0 where code in (select value from json_each(?))', [
+    JSON.stringify(codes),
+  ])
 }
 
 /** Letters and digits that are easy to tell apart. */

@@ -77,11 +77,11 @@ export const withinCeiling = async ({ access }: Backend, admin: Admin, grants: G
 
 /** Changes the role and organisation of a person. If they leave an organisation, its settings for them are removed. */
 export const changeRole = async (backend: Backend, uid: string, role: Role, orgId: string | null) => {
-  const oldOrgId = (await backend.members.get(uid))?.orgId
+  const old = await backend.members.get(uid)
   if (!(await backend.members.setRole(uid, role, orgId))) throw lastSuperadmin()
-  if (oldOrgId && oldOrgId !== orgId) await backend.access.setPersonal(uid, { grants: {}, features: {} })
+  if (old?.orgId && old.orgId !== orgId) await backend.access.setPersonal(uid, { grants: {}, features: {} })
   await publishRole(backend, uid)
-  await revokeAdminInvites(backend, uid)
+  await revokeAdminInvites(backend, old!)
 }
 
 export const lastSuperadmin = () => new Refusal(409, 'A plataforma precisa de pelo menos um SuperAdmin.')

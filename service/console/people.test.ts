@@ -98,8 +98,14 @@ test.each<[string, string, object]>([
   await service.backend.store.execute({ sql: 'delete from members where uid = ?', args: [friend.uid] })
   const codes = { orgadmin: `VOLTO-${path}`.toUpperCase(), member: `EQUIPE-${path}`.toUpperCase() }
   for (const [role, code] of Object.entries(codes)) await former.call('/admin/invite-create', { code, role })
+  const oldCode = `ANTIGO-${path}`.toUpperCase()
+  await former.call('/admin/invite-create', { code: oldCode, role: 'orgadmin' })
+  // Older versions didn't store who made a code.
+  await service.backend.store.execute({ sql: 'update invites set made_by = null where code = ?', args: [oldCode] })
   expect((await boss.call(`/admin/${path}`, { uid: former.uid, orgId, ...body })).status).toBe(200)
-  expect((await friend.call('/claim-invite', { code: codes.orgadmin })).status).toBe(403)
+  for (const code of [codes.orgadmin, oldCode]) {
+    expect((await friend.call('/claim-invite', { code })).status).toBe(403)
+  }
   const invites: InviteEntry[] = (await boss.call('/admin/invites')).body.invites
   expect(invites.find(({ code }) => code === codes.orgadmin)!.active).toBe(false)
   // The others in the company may count on its codes for members.

@@ -114,11 +114,12 @@ export const addPeople = (backend: Backend) => {
   })
 
   addAdminRoute(backend, disableUser, {}, async ({ uid, disabled }, admin) => {
-    await findOther(admin, uid)
+    const old = await findOther(admin, uid)
     if (!(await members.setDisabled(uid, disabled))) throw lastSuperadmin()
     // The role changes last: the `onDisconnect` writes, by which others see that the person has gone, need the old one.
-    await (disabled ? sessions.end(uid) : sessions.letIn(uid)).finally(() => publishRole(backend, uid))
-    await revokeAdminInvites(backend, uid)
+    await (disabled ? sessions.end(uid) : sessions.letIn(uid))
+      .finally(() => publishRole(backend, uid))
+      .finally(() => revokeAdminInvites(backend, old))
   })
 
   addAdminRoute(backend, addSuperadmin, { only: 'superadmin' }, async ({ email, isSure }) => {
