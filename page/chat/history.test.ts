@@ -88,6 +88,7 @@ const cases: [name: string, messages: Partial<ChatMessage>[], expected: string[]
     ['system: [Análise de documento incluída na conversa]\nPlano Três fases'],
   ],
   ['the author of a prompt from a room', [{ content: 'Oi', coopName: 'Bia' }], ['user: [Bia] Oi']],
+  ['that somebody else said it, if the name is missing', [{ content: 'Oi', remote: true }], ['user: [Alguém] Oi']],
 ]
 
 test.each(cases)('a history for a model has %s', (_, messages, expected) => {

@@ -188,7 +188,8 @@ export const construirApiMessagesChat = (thread: Thread, all = thread.messages, 
   const history = messages
     .filter(isForModels)
     .map(message => {
-      const name = message.coopName || owner
+      // Older versions stored no name with what people had said who were removed from the room.
+      const name = message.coopName || (message.remote ? 'Alguém' : owner)
       const nameInBase = drawsOnBases ? services.knowledge?.nameInBase(thread, message) : undefined
       const converted = apiMessage(message, text => (name ? `[${name}] ${text}` : text), nameInBase)
       const data = message === prompt ? promptData.rows.map(({ text }) => text(thread, message, messages)) : []
