@@ -256,10 +256,20 @@ test('Ctrl+C copies selected text or else stops the command, and a reload keeps 
   await expect.poll(showsEnd).toEqual([true, true])
 })
 
-test('files of other programs appear when the window gets the focus again', async () => {
+test('changes by other programs appear when the window gets the focus again', async () => {
+  await leaf('leia.md').click()
+  await editor().getByText('# Loja').waitFor()
+  const returnToWindow = () => page.evaluate(() => dispatchEvent(new Event('focus')))
   put('de fora.txt', 'x')
-  await page.evaluate(() => dispatchEvent(new Event('focus')))
+  put('leia.md', '# De fora\n')
+  await returnToWindow()
   await leaf('de fora.txt').waitFor()
+  await editor().getByText('# De fora').waitFor()
+  await tab('Alterações').click()
+  await viewer().getByTitle('leia.md — modificado').waitFor()
+  put('leia.md', files['leia.md'])
+  await returnToWindow()
+  await viewer().getByTitle('leia.md — modificado').waitFor({ state: 'detached' })
 })
 
 test('an open file tells when it was changed or deleted on disk, and a deleted one is written again only on request', async () => {

@@ -24,8 +24,11 @@ export const projectCloses = newEvent<[CodeProjectState]>()
 /** An engine event has been applied to its project. */
 export const engineEvents = newEvent<[CodeProjectState, EngineEvent]>()
 
-/** A project's files may have changed, so everything that shows them has to read them again. */
-export const filesChange = newEvent<[CodeProjectState]>()
+/**
+ * A project's files may have changed, so everything that shows them has to read them again. With `keepsPreviews`, a web page is
+ * only loaded again if its own file has changed: the window also gets the focus when the person leaves the page's frame.
+ */
+export const filesChange = newEvent<[project: CodeProjectState, keepsPreviews?: boolean]>()
 
 turnEnds.on(filesChange.tell)
 projectReopens.on(filesChange.tell)

@@ -74,11 +74,11 @@ toolSucceeds.on((project, { arquivo, escreve }) => {
   if (arquivo && !project.suggestToHost) void showAgentFile(project, arquivo, escreve)
 })
 
-const reloadOpenFiles = async (project: CodeProjectState) => {
+const reloadOpenFiles = async (project: CodeProjectState, keepsPreviews = false) => {
   for (const tab of fileTabs(project)) {
     const file = tab.lido ? await readQuietly(project, tab.caminho) : undefined
     // A web page may depend on other files that have changed.
-    if (tab.previa?.kind === 'web') {
+    if (tab.previa?.kind === 'web' && !keepsPreviews) {
       tab.previa.loads++
       redraw()
     }

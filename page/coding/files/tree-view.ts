@@ -5,6 +5,7 @@ import { longList } from '../../kernel/long-lists'
 import { html, nothing } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import { activeProject, type CodeProjectState, isBusy } from '../project'
+import { filesChange } from '../project-events'
 import { codeNomeCurto } from '../recent-folders'
 import { activeTab } from '../viewer'
 import { codeIconeArquivo } from './icons'
@@ -84,10 +85,18 @@ export const projectFiles = () => {
     </div>`
 }
 
-const refreshTree = (when = (_: CodeProjectState) => true) => {
+/** The project whose files are on the screen; undefined if there is none, or if it has no session yet. */
+const shownProject = () => {
   const project = activeProject()
-  if (state.view === 'code' && project?.sessionId && when(project)) void codeAtualizarArvore(project)
+  return state.view === 'code' && project?.sessionId ? project : undefined
 }
-// Files that the agent adds or removes show soon, and changes by other programs when the person returns to the window.
-setInterval(() => refreshTree(isBusy), 3000)
-addEventListener('focus', () => refreshTree())
+// Files that the agent adds or removes show soon.
+setInterval(() => {
+  const project = shownProject()
+  if (project && isBusy(project)) void codeAtualizarArvore(project)
+}, 3000)
+// Other programs may have changed files while the person was there.
+addEventListener('focus', () => {
+  const project = shownProject()
+  if (project) filesChange.tell(project, true)
+})
