@@ -1,4 +1,3 @@
-import { beginning } from '../../../../common/text'
 import { editingCard, writingCard } from '../../cards'
 import type { Edit } from '../../edit'
 import { failure, INVALID_CALL } from '../../failure'
@@ -95,7 +94,11 @@ export const listDir = nativeTool<{ path?: string }>({
   optional: { path: text('Pasta relativa à raiz; vazio ou "." é a raiz') },
   async run({ path }, { session }) {
     const entries = await listFolder(session.dir, path)
-    const lines = entries.map(({ path, type }) => (type === 'directory' ? `${path}/` : path)).join('\n')
-    return beginning(lines, MAX_RESULT_CHARS) || '(pasta vazia)'
+    const lines = entries.map(({ path, type }) => (type === 'directory' ? `${path}/` : path))
+    const list = lines.join('\n')
+    if (list.length <= MAX_RESULT_CHARS) return list || '(pasta vazia)'
+    // Only whole lines: a part of a path looks like another file.
+    const shown = list.slice(0, MAX_RESULT_CHARS).split('\n').slice(0, -1)
+    return `${shown.join('\n')}\n[lista truncada: ${shown.length} de ${lines.length} itens]`
   },
 })

@@ -21,6 +21,7 @@ const files: Record<string, string | Buffer> = {
   'src/b.ts': 'const Dois = 2\n',
   'node_modules/p/c.js': 'dois',
   '../segredo.txt': 'dois',
+  ...Object.fromEntries(Array.from({ length: 200 }, (_, at) => [`muitos/${'x'.repeat(240)}${100 + at}`, ''])),
 }
 for (const [name, content] of Object.entries(files)) {
   mkdirSync(join(project, name, '..'), { recursive: true })
@@ -60,6 +61,7 @@ test.each<[string, object, string | RegExp]>([
   ['edit_file', { filePath: 'grande.log', oldText: 'um', newText: 'b' }, /^! grande.log tem mais de 4 MB/],
   ['list_dir', {}, /^(?!.*node_modules).*src\/$/ms],
   ['list_dir', { path: 'src' }, 'src/b.ts'],
+  ['list_dir', { path: 'muitos' }, /^(muitos\/x{240}\d{3}\n){159}\[lista truncada: 159 de 200 itens\]$/],
   [
     'search_files',
     { pattern: 'DOIS' },
