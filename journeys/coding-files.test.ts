@@ -127,6 +127,15 @@ test('saving a file never overwrites a change that somebody else has made meanwh
   await button('Salvar por cima').click()
   await expect.poll(() => onDisk('notas.txt')).toBe('baum\r\ndois\r\n')
 
+  await write('c')
+  put('notas.txt', 'novo')
+  await save()
+  await button('Ver o novo').click()
+  // The file changes again while the question about the unsaved text is on the screen.
+  put('notas.txt', 'mais novo')
+  await page.getByRole('dialog').getByRole('button', { name: 'Descartar' }).click()
+  await editor().getByText('mais novo').waitFor()
+
   rmSync(join(shop, 'notas.txt'))
   mkdirSync(join(shop, 'notas.txt'))
   await write('c')

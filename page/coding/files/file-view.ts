@@ -7,7 +7,7 @@ import { html, nothing, redraw } from '../../kernel/markup'
 import type { CodeProjectState, CodeViewerTab } from '../project'
 import { closeTab } from '../viewer'
 import { EXIT_HINT } from './editor'
-import { codeAbaCarregar, codeSalvarArquivo, type FileTab, mayDiscardChanges, showContent } from './file-tab'
+import { codeAbaCarregar, codeSalvarArquivo, type FileTab, mayDiscardChanges } from './file-tab'
 import { codeAlternarPrevia, codeRenderPrevia, codeTipoRenderizavel } from './preview'
 
 /** Why a text can't be changed here. */
@@ -88,7 +88,7 @@ const notice = (project: CodeProjectState, tab: FileTab) => {
       'warns',
       t(FILE_CHANGED),
       html`${wordButton(t('Salvar por cima'), () => codeSalvarArquivo(project, tab, true), 'small')}
-        ${wordButton(t('Ver o novo'), async () => (await mayDiscardChanges(tab)) && showContent(tab, novo), 'small')}`,
+        ${wordButton(t('Ver o novo'), async () => (await mayDiscardChanges(tab)) && codeAbaCarregar(project, tab), 'small')}`,
     )
   }
   if (excluido) {
