@@ -48,6 +48,13 @@ test('even after everything was shortened, the current prompt stays, and each re
   for (const [at, entry] of kept.entries()) if (entry.role === 'tool') expect(kept[at - 1].role).toBe('assistant')
 })
 
+test.each([120_000, 15_000])('turns after a very long prompt stay, with a budget of %i', budget => {
+  const later = [said('É a linha 7.'), user('E como corrijo?'), said('Apague-a.'), user('E depois?')]
+  const [log, ...kept] = shortenHistory([user('erro\n'.repeat(42_000)), ...later], budget)
+  expect(log.content).toMatch(/^(erro\n)+.*\[… encurtado\]$/s)
+  expect(kept).toEqual(later)
+})
+
 test('the beginning of a shortened conversation stays the same for several steps, for the cache of the model', () => {
   const history = [user('o pedido'), ...Array.from({ length: 300 }, (_, at) => step(`${at % 10}`, 600)).flat()]
   const beginnings = new Set<string>()

@@ -89,15 +89,21 @@ export const shortenHistory = (history: HistoryEntry[], budget: number) => {
   const latest = parts.length - 1
   const sizes = parts.map(sizeOf)
   const shortenedParts = parts.map(part => part.map(shortenEntry))
+  const shortenPrompt = (entry: HistoryEntry): HistoryEntry =>
+    entry.role === 'user' ? { ...entry, content: shortenText(entry.content, budget / 4) } : entry
   const totalSize = Math.ceil(sizeOf(history) / SHORTEN_BY_CHARS) * SHORTEN_BY_CHARS
-  /** Shortens the parts before this character. If `position` exceeds `totalSize`, the excess is dropped at the beginning. */
+  /**
+   * Shortens the parts before this character. If `position` exceeds `totalSize`, the excess is dropped at the beginning, and long
+   * prompts, such as a pasted log, are shortened too: otherwise the turns after one would be dropped with it.
+   */
   const shortenBefore = (position: number) => {
     let end = 0
     return parts.flatMap((part, at) => {
       const begin = end
       end += sizes[at]
       if (at === request || at === latest || begin >= position) return part
-      return totalSize + end <= position ? [] : shortenedParts[at]
+      if (position <= totalSize) return shortenedParts[at]
+      return totalSize + end <= position ? [] : shortenedParts[at].map(shortenPrompt)
     })
   }
   const results = parts[latest].filter(({ role }) => role === 'tool')
