@@ -7,6 +7,13 @@ export const fillPlaces = (text: string, values?: Record<string, unknown>): stri
 /** The first `length` characters of a text, without half an emoji at the end, which some programs refuse. */
 export const beginning = (text: string, length: number) => text.slice(0, length).replace(/\p{Surrogate}$/u, '')
 
+/** Removes the middle of a text that is too long, since its beginning and its end say most. `mark` takes the middle's place. */
+export const cutMiddle = (text: string, maxChars: number, mark: string) => {
+  if (text.length <= maxChars) return text
+  const end = text.slice(-maxChars / 2).replace(/^\p{Surrogate}/u, '')
+  return `${beginning(text, maxChars / 2)}\n${mark}\n${end}`
+}
+
 const escapeOf = (char: string) => {
   const code = char.codePointAt(0)!.toString(16).padStart(4, '0')
   return code.length > 4 ? `\\u{${code}}` : `\\u${code}`

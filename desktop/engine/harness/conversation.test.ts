@@ -50,8 +50,8 @@ test('even after everything was shortened, the current prompt stays, and each re
 
 test.each([120_000, 15_000])('turns after a very long prompt stay, with a budget of %i', budget => {
   const later = [said('É a linha 7.'), user('E como corrijo?'), said('Apague-a.'), user('E depois?')]
-  const [log, ...kept] = shortenHistory([user('erro\n'.repeat(42_000)), ...later], budget)
-  expect(log.content).toMatch(/^(erro\n)+.*\[… encurtado\]$/s)
+  const [log, ...kept] = shortenHistory([user(`${'erro\n'.repeat(42_000)}Onde está o erro?`), ...later], budget)
+  expect(log.content).toMatch(/^(erro\n)+.*\[… encurtado\]\n.*(erro\n)+Onde está o erro\?$/s)
   expect(kept).toEqual(later)
 })
 

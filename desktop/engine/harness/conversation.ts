@@ -1,7 +1,7 @@
 import { mergeSameRoles } from '../../../common/alternate-roles'
 import { argumentsOf, type ToolCall } from '../../../common/calls'
 import type { CompletionMessage } from '../../../common/completions'
-import { beginning } from '../../../common/text'
+import { beginning, cutMiddle } from '../../../common/text'
 import { normalizeText } from '../file-changes'
 import type { HarnessSession, HistoryEntry } from './session'
 import type { HarnessSettings } from './settings'
@@ -50,8 +50,16 @@ const sizeOf = (entries: HistoryEntry[]) => {
   return size
 }
 
+const SHORTENED_MARK = '[… encurtado]'
+
 const shortenText = (text: string, length = SHORT_TEXT_CHARS) =>
-  text.length > length + 20 ? `${beginning(text, length)}\n[… encurtado]` : text
+  text.length > length + 20 ? `${beginning(text, length)}\n${SHORTENED_MARK}` : text
+
+/** Shortens the prompt in a part of a conversation. What the person asks often stands at its end, below a log or other text. */
+const shortenPrompt = (part: HistoryEntry[], length: number) =>
+  part.map(entry =>
+    entry.role === 'user' ? { ...entry, content: cutMiddle(entry.content, length, SHORTENED_MARK) } : entry,
+  )
 
 /** Shortens an earlier step: it keeps the names of the called tools, and the beginnings of their arguments and results. */
 const shortenEntry = (entry: HistoryEntry): HistoryEntry => {
@@ -89,8 +97,6 @@ export const shortenHistory = (history: HistoryEntry[], budget: number) => {
   const latest = parts.length - 1
   const sizes = parts.map(sizeOf)
   const shortenedParts = parts.map(part => part.map(shortenEntry))
-  const shortenPrompt = (entry: HistoryEntry): HistoryEntry =>
-    entry.role === 'user' ? { ...entry, content: shortenText(entry.content, budget / 4) } : entry
   const totalSize = Math.ceil(sizeOf(history) / SHORTEN_BY_CHARS) * SHORTEN_BY_CHARS
   /**
    * Shortens the parts before this character. If `position` exceeds `totalSize`, the excess is dropped at the beginning, and long
@@ -103,7 +109,7 @@ export const shortenHistory = (history: HistoryEntry[], budget: number) => {
       end += sizes[at]
       if (at === request || at === latest || begin >= position) return part
       if (position <= totalSize) return shortenedParts[at]
-      return totalSize + end <= position ? [] : shortenedParts[at].map(shortenPrompt)
+      return totalSize + end <= position ? [] : shortenPrompt(shortenedParts[at], budget / 4)
     })
   }
   const results = parts[latest].filter(({ role }) => role === 'tool')

@@ -1,4 +1,4 @@
-import { beginning } from '../../../../common/text'
+import { cutMiddle } from '../../../../common/text'
 import { startProgram } from '../../../process'
 import { commandCard } from '../../cards'
 import { BACKGROUND_ENDED, leavesFolder } from '../../leaves-folder'
@@ -7,12 +7,8 @@ import { MAX_RESULT_CHARS, nativeTool, text } from './tool'
 /** How many characters of a command's output, and of its errors, are kept while it runs. */
 const MAX_KEPT_CHARS = 8 * 1024 * 1024
 
-/** Removes the middle of an output that is too long, since its beginning and its end say most. */
-const cutMiddle = (output: string, maxChars: number) => {
-  if (output.length <= maxChars) return output
-  const end = output.slice(-maxChars / 2).replace(/^\p{Surrogate}/u, '')
-  return `${beginning(output, maxChars / 2)}\n[saída truncada]\n${end}`
-}
+/** Takes the place of what was removed from an output. */
+const CUT_MARK = '[saída truncada]'
 
 /** The system's shell with a command line. In Windows, "chcp 65001" switches it to UTF-8. */
 const shellFor = (command: string): [string, string[]] =>
@@ -32,7 +28,7 @@ export const runCommand = nativeTool<{ command: string }>({
     const output = { stdout: '', stderr: '' }
     const keep = (name: keyof typeof output) => (piece: string) => {
       output[name] += piece
-      if (output[name].length > 2 * MAX_KEPT_CHARS) output[name] = cutMiddle(output[name], MAX_KEPT_CHARS)
+      if (output[name].length > 2 * MAX_KEPT_CHARS) output[name] = cutMiddle(output[name], MAX_KEPT_CHARS, CUT_MARK)
     }
     const timeout = AbortSignal.timeout(seconds * 1000)
     const { ended } = startProgram(...shellFor(command), {
@@ -54,6 +50,6 @@ export const runCommand = nativeTool<{ command: string }>({
     const pieces = [stdout, stderr && (stdout ? `\n[stderr]\n${stderr}` : stderr), error?.message].filter(Boolean)
     const result = `${pieces.join('')}${endNote && `\n${endNote}`}${backgroundNote}`
     const code = endNote ? 1 : (exitCode ?? 1)
-    return { code, text: `exit code ${code}\n${cutMiddle(result, MAX_RESULT_CHARS).trim() || '(sem saída)'}` }
+    return { code, text: `exit code ${code}\n${cutMiddle(result, MAX_RESULT_CHARS, CUT_MARK).trim() || '(sem saída)'}` }
   },
 })
