@@ -48,11 +48,14 @@ test('even after everything was shortened, the current prompt stays, and each re
   for (const [at, entry] of kept.entries()) if (entry.role === 'tool') expect(kept[at - 1].role).toBe('assistant')
 })
 
-test.each([120_000, 15_000])('turns after a very long prompt stay, with a budget of %i', budget => {
+test.each([120_000, 15_000])('turns and steps after a very long prompt stay, with a budget of %i', budget => {
   const later = [said('É a linha 7.'), user('E como corrijo?'), said('Apague-a.'), user('E depois?')]
-  const [log, ...kept] = shortenHistory([user(`${'erro\n'.repeat(42_000)}Onde está o erro?`), ...later], budget)
+  const prompt = user(`${'erro\n'.repeat(42_000)}Onde está o erro?`)
+  const [log, ...kept] = shortenHistory([prompt, ...later], budget)
   expect(log.content).toMatch(/^(erro\n)+.*\[… encurtado\]\n.*(erro\n)+Onde está o erro\?$/s)
   expect(kept).toEqual(later)
+  const steps = Array.from({ length: 10 }, (_, at) => step(`${at}`, 400)).flat()
+  expect(shortenHistory([prompt, ...steps], budget).slice(1)).toEqual(steps)
 })
 
 test('the beginning of a shortened conversation stays the same for several steps, for the cache of the model', () => {

@@ -55,12 +55,6 @@ const SHORTENED_MARK = '[… encurtado]'
 const shortenText = (text: string, length = SHORT_TEXT_CHARS) =>
   text.length > length + 20 ? `${beginning(text, length)}\n${SHORTENED_MARK}` : text
 
-/** Shortens the prompt in a part of a conversation. What the person asks often stands at its end, below a log or other text. */
-const shortenPrompt = (part: HistoryEntry[], length: number) =>
-  part.map(entry =>
-    entry.role === 'user' ? { ...entry, content: cutMiddle(entry.content, length, SHORTENED_MARK) } : entry,
-  )
-
 /** Shortens an earlier step: it keeps the names of the called tools, and the beginnings of their arguments and results. */
 const shortenEntry = (entry: HistoryEntry): HistoryEntry => {
   if (entry.role === 'tool') return { ...entry, content: shortenText(entry.content) }
@@ -88,28 +82,38 @@ const partsOf = (history: HistoryEntry[]) => {
 }
 
 /**
- * Shortens a conversation to `budget` characters. The latest prompt and the agent's latest step always stay. Earlier steps are
- * shortened before any is dropped.
+ * Removes the middle of very long prompts, such as a pasted log, so that there is room for the turns and steps after them. What the
+ * person asks often stands at the end. A prompt that the agent hasn't read yet stays whole.
  */
-export const shortenHistory = (history: HistoryEntry[], budget: number) => {
-  if (sizeOf(history) <= budget) return history
+const shortenPrompts = (history: HistoryEntry[], budget: number) => {
+  const request = history.findLastIndex(({ role }) => role === 'user')
+  return history.map((entry, at) => {
+    if (entry.role !== 'user' || at === history.length - 1) return entry
+    const length = Math.max(SHORT_TEXT_CHARS, budget / (at === request ? 2 : 4))
+    return { ...entry, content: cutMiddle(entry.content, length, SHORTENED_MARK) }
+  })
+}
+
+/**
+ * Shortens a conversation to `budget` characters. The latest prompt and the agent's latest step always stay. Earlier steps are
+ * shortened before any is dropped, and before prompts, since the agent can read files again.
+ */
+export const shortenHistory = (whole: HistoryEntry[], budget: number) => {
+  if (sizeOf(whole) <= budget) return whole
+  const history = sizeOf(whole.map(shortenEntry)) <= budget ? whole : shortenPrompts(whole, budget)
   const { parts, request } = partsOf(history)
   const latest = parts.length - 1
   const sizes = parts.map(sizeOf)
   const shortenedParts = parts.map(part => part.map(shortenEntry))
   const totalSize = Math.ceil(sizeOf(history) / SHORTEN_BY_CHARS) * SHORTEN_BY_CHARS
-  /**
-   * Shortens the parts before this character. If `position` exceeds `totalSize`, the excess is dropped at the beginning, and long
-   * prompts, such as a pasted log, are shortened too: otherwise the turns after one would be dropped with it.
-   */
+  /** Shortens the parts before this character. If `position` exceeds `totalSize`, the excess is dropped at the beginning. */
   const shortenBefore = (position: number) => {
     let end = 0
     return parts.flatMap((part, at) => {
       const begin = end
       end += sizes[at]
       if (at === request || at === latest || begin >= position) return part
-      if (position <= totalSize) return shortenedParts[at]
-      return totalSize + end <= position ? [] : shortenPrompt(shortenedParts[at], budget / 4)
+      return totalSize + end <= position ? [] : shortenedParts[at]
     })
   }
   const results = parts[latest].filter(({ role }) => role === 'tool')
