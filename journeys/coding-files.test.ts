@@ -279,6 +279,19 @@ test('changes by other programs appear when the window gets the focus again', as
   put('leia.md', files['leia.md'])
   await returnToWindow()
   await viewer().getByTitle('leia.md — modificado').waitFor({ state: 'detached' })
+
+  // If a deleted file is created again, undoing brings back the old text, which is nowhere else.
+  await leaf('leia.md').click()
+  rmSync(join(shop, 'leia.md'))
+  await returnToWindow()
+  await viewer().getByText('Este arquivo não existe mais na pasta.').waitFor()
+  put('leia.md', 'De outra pessoa')
+  await returnToWindow()
+  await editor().getByText('De outra pessoa').click()
+  await page.keyboard.press('Control+z')
+  await editor().getByText('# Loja').waitFor()
+  await save()
+  await expect.poll(() => onDisk('leia.md')).toBe(files['leia.md'])
 })
 
 test('an open file tells when it was changed or deleted on disk, and a deleted one is written again only on request', async () => {

@@ -73,12 +73,14 @@ export const checkUnsaved = (tab: FileTab) => {
 export const showContent = (tab: FileTab, file: ProjectFile) => {
   const { lines, ...forma } = linesOf(file.raw)
   const isSameKind = tab.editor && tab.lido?.readOnly === file.readOnly
+  // This tab has all that was left of a deleted file, so the person can undo its replacement.
+  const annotations = Transaction.addToHistory.of(tab.excluido)
   Object.assign(tab, { lido: file, forma, salvo: Text.of(lines), novo: null, excluido: false, erro: null })
   // The preview loads the new content.
   if (tab.previa) tab.previa.loads++
   if (isSameKind) {
     const changes = differences(tab.editor!.state.doc.toString(), lines.join('\n'))
-    edit(tab.editor!, { changes, annotations: Transaction.addToHistory.of(false) })
+    edit(tab.editor!, { changes, annotations })
   } else if (file.readOnly === 'binary') tab.editor = null
   else {
     const follow = EditorView.updateListener.of(({ docChanged }) => docChanged && checkUnsaved(tab))
