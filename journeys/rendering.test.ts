@@ -1,7 +1,16 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
 import { conversation, goToGrid, newThread, openThread, promptBox, rate, send, waitForReply } from './conversation'
-import { ana, newDevice, newGate, newTestSequence, signInNewAccount, startVelmora, temporaryFolder } from './kit'
+import {
+  ana,
+  newDevice,
+  newGate,
+  newTestSequence,
+  signIn,
+  signInNewAccount,
+  startVelmora,
+  temporaryFolder,
+} from './kit'
 import { type ScriptedApi, type ScriptedRequest, says, startScriptedApi } from './scripted-api'
 
 const test = newTestSequence()
@@ -220,6 +229,36 @@ test('stars, favourites and a rewind stay with the thread', async () => {
   await expect.poll(() => second.locator('.fav-btn.favorited').count()).toBe(1)
   await list.getByText('4 mensagem(ns) ocultada(s)').click()
   await expect.poll(() => list.getByText(/^Resposta/).count()).toBe(4)
+})
+
+test('on a phone, the first tap only shows the buttons of an earlier answer, and then all stars', async () => {
+  const phone = await (
+    await newDevice({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
+  ).newPage()
+  await signIn(phone, page.url(), ana)
+  await openThread(phone, 'Marcas')
+  // The clicks so far have left a pointer in the page, which a phone doesn't have.
+  await phone.reload()
+  const answer = conversation(phone).locator('.line', { hasText: 'Resposta três' })
+  const repeat = answer.getByRole('button', { name: 'Nova resposta' })
+  const stars = answer.locator('.bubble-rating button')
+  const tap = async (button: Locator) => {
+    await button.scrollIntoViewIfNeeded()
+    const { x, y } = (await button.boundingBox())!
+    await phone.touchscreen.tap(x + 22, y + 22)
+    await phone.waitForTimeout(500)
+  }
+  const asked = api.requests.length
+  await tap(repeat)
+  expect(api.requests.length).toBe(asked)
+  await tap(stars.first())
+  await stars.nth(3).waitFor()
+  expect(await answer.locator('.active').count()).toBe(0)
+  await tap(stars.nth(3))
+  await expect.poll(() => answer.locator('.active').count()).toBe(4)
+  api.answer = says('Resposta quatro')
+  await tap(repeat)
+  await conversation(phone).getByText('Resposta quatro').waitFor()
 })
 
 test('a thread that ends with long code also shows the message before at once', async () => {
