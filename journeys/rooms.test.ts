@@ -348,6 +348,20 @@ test('results of commands and documents reach everybody in the same order', asyn
   await leave(host)
 })
 
+test('whoever joins a long conversation can search all of it with the browser', async () => {
+  await newThread(host, 'Atas')
+  api.answer = says('Um ponto.\n\n'.repeat(60))
+  const questions = Array.from({ length: 12 }, (_, at) => `Pergunta ${at + 1}.`)
+  for (const question of questions) {
+    await send(host, question)
+    await waitForReply(host)
+  }
+  const code = await openRoom()
+  await second.goto(`${service.url}/?coop=${code}`)
+  for (const question of questions) await expect.poll(() => conversation(second).textContent()).toContain(question)
+  await leave(host)
+})
+
 test('a repeated answer reaches everybody, and prompts written alone stay private', async () => {
   await newThread(host, 'Cores')
   api.answer = says('Azul.')

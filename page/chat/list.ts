@@ -170,6 +170,8 @@ export const newList = <Message extends object>(listing: Listing<Message>): Mess
     stretchHost = host
     display = displayKey()
     const count = Math.ceil(messages.length / stretchLength)
+    // When somebody joins a room, its messages arrive together after the thread has opened.
+    const hasManyNew = count > stretches.length + 1
     for (const { element } of stretches.splice(count)) element.remove()
     if (stretches.length < count) addStretches(host, count)
     // People see the end first. The heights are estimates, so this draws enough to fill the screen for sure.
@@ -184,7 +186,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): Mess
       followed = null
       scroll.endFollowing()
     }
-    if (isOpening) drawRest(host)
+    if (isOpening || hasManyNew) drawRest(host)
     isOpening = false
   }
 
