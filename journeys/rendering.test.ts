@@ -231,36 +231,6 @@ test('stars, favourites and a rewind stay with the thread', async () => {
   await expect.poll(() => list.getByText(/^Resposta/).count()).toBe(4)
 })
 
-test('on a phone, the first tap only shows the buttons of an earlier answer, and then all stars', async () => {
-  const phone = await (
-    await newDevice({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
-  ).newPage()
-  await signIn(phone, page.url(), ana)
-  await openThread(phone, 'Marcas')
-  // The clicks so far have left a pointer in the page, which a phone doesn't have.
-  await phone.reload()
-  const answer = conversation(phone).locator('.line', { hasText: 'Resposta três' })
-  const repeat = answer.getByRole('button', { name: 'Nova resposta' })
-  const stars = answer.locator('.bubble-rating button')
-  const tap = async (button: Locator) => {
-    await button.scrollIntoViewIfNeeded()
-    const { x, y } = (await button.boundingBox())!
-    await phone.touchscreen.tap(x + 22, y + 22)
-    await phone.waitForTimeout(500)
-  }
-  const asked = api.requests.length
-  await tap(repeat)
-  expect(api.requests.length).toBe(asked)
-  await tap(stars.first())
-  await stars.nth(3).waitFor()
-  expect(await answer.locator('.active').count()).toBe(0)
-  await tap(stars.nth(3))
-  await expect.poll(() => answer.locator('.active').count()).toBe(4)
-  api.answer = says('Resposta quatro')
-  await tap(repeat)
-  await conversation(phone).getByText('Resposta quatro').waitFor()
-})
-
 test('a thread that ends with long code also shows the message before at once', async () => {
   await openThread(page, 'Marcas')
   api.answer = says(`${F}js\n${CODE.repeat(3)}\n${F}`)
@@ -282,6 +252,44 @@ test('a thread that ends with long code also shows the message before at once', 
   )
   await openThread(page, 'Marcas')
   expect(await first).toContain('Resposta três')
+})
+
+test('the first touch only shows the buttons of an earlier answer, and then all stars', async () => {
+  const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
+  const laptop = {}
+  for (const [device, text, next] of [
+    [phone, 'Resposta três', 'Resposta quatro'],
+    [laptop, 'Resposta um', 'Resposta cinco'],
+  ] as const) {
+    const touched = await (await newDevice(device)).newPage()
+    await signIn(touched, page.url(), ana)
+    await openThread(touched, 'Marcas')
+    // The clicks so far have left a pointer in the page, which fingers don't do.
+    await touched.reload()
+    const answer = conversation(touched).locator('.line', { hasText: text })
+    const repeat = answer.getByRole('button', { name: 'Nova resposta' })
+    const stars = answer.locator('.bubble-rating button')
+    const devtools = await touched.context().newCDPSession(touched)
+    const touch = async (button: Locator) => {
+      await button.scrollIntoViewIfNeeded()
+      const { x, y } = (await button.boundingBox())!
+      const touchPoints = [{ x: x + 16, y: y + 16 }]
+      await devtools.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints })
+      await devtools.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+      await touched.waitForTimeout(500)
+    }
+    const asked = api.requests.length
+    await touch(repeat)
+    expect(api.requests.length).toBe(asked)
+    await touch(stars.first())
+    await stars.nth(3).waitFor()
+    expect(await answer.locator('.active').count()).toBe(0)
+    await touch(stars.nth(3))
+    await expect.poll(() => answer.locator('.active').count()).toBe(4)
+    api.answer = says(next)
+    await touch(repeat)
+    await conversation(touched).getByText(next).waitFor()
+  }
 })
 
 test('the list scrolls along with a reply only while its end is in view', async () => {

@@ -1,4 +1,5 @@
 import './bubble.css'
+import './first-tap'
 import { ref } from 'lit-html/directives/ref.js'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { renderResumoBlock, withoutMarkers } from '../content/markers'
