@@ -132,6 +132,31 @@ test('the page starts offline, and an open page keeps its version until it is re
   await expect.poll(async () => (await versions(reopened)).length).toBe(1)
 })
 
+test('a part that was first needed behind a network’s sign-in page works once the service is back', async () => {
+  const VELMORA_DATA = temporaryFolder()
+  const velmora = await startVelmora({ VELMORA_DATA })
+  const PORT = new URL(velmora.url).port
+  const device = await newDevice({ serviceWorkers: 'allow' })
+  const page = await device.newPage()
+  await signInNewAccount(page, velmora.url, ana, velmora.invite)
+  await expect.poll(() => cachedFiles(page)).toContain('inside.js')
+  await velmora.stop()
+
+  const hotel = createServer((_, answer) => answer.setHeader('Content-Type', 'text/html').end('<h1>Hotel</h1>'))
+  await once(hotel.listen(Number(PORT), '127.0.0.1'), 'listening')
+  const refused = page.waitForEvent('console', message => message.text().includes('Idioma indisponível'))
+  await page.getByRole('button', { name: 'Ana Prado' }).click()
+  await page.getByRole('button', { name: 'Meu perfil' }).click()
+  await page.getByLabel('Idioma').selectOption('Español')
+  await refused
+  hotel.closeAllConnections()
+  await new Promise(done => hotel.close(done))
+
+  await startVelmora({ VELMORA_DATA, PORT })
+  await page.reload()
+  await lookInSpanish(page)
+})
+
 /** Blocks the page's database with a transaction until the returned function is called. */
 const occupy = async (page: Page) => {
   await page.evaluate(

@@ -13,6 +13,12 @@ const pathOf = ({ url }) => new URL(url).pathname
 /** The path of a file without its hash, which is the same in every version. */
 const nameOf = path => path.replace(/-.{8}(?=\.\w+$)/, '')
 
+/**
+ * Whether a response is one of the service's files. A network where people have to sign in first, such as a hotel's, may respond
+ * to every request with its own page.
+ */
+const isFile = response => response?.ok && !response.headers.get('Content-Type')?.includes('text/html')
+
 /** The paths of all stored files, of any version. */
 const keptFiles = async () => {
   const paths = []
@@ -26,9 +32,9 @@ const install = async () => {
   const cache = await caches.open(CACHES + VERSION)
   await cache.addAll([...SHELL, ...FILES.filter(file => !SHELL.includes(file) && used.has(nameOf(file)))])
   const page = await (await cache.match('/')).text()
-  if (page.match(/\/assets\/[^"]+/g).every(file => FILES.includes(file))) return
+  if (page.match(/\/assets\/[^"]+/g)?.every(file => FILES.includes(file))) return
   await caches.delete(CACHES + VERSION)
-  throw new Error('Another version came in between.')
+  throw new Error('Another version, or another page, came in between.')
 }
 
 /** Removes older versions. Browsers activate a worker once no page of an older version is open, so nobody needs them. */
@@ -53,9 +59,9 @@ const answerPage = async (request, path) => {
 /** Responds with a stored file. A new one is loaded from the service and stored. */
 const answerFile = async request => {
   const stored = await caches.match(request, { ignoreVary: true })
-  if (stored) return stored
+  if (isFile(stored)) return stored
   const response = await fetch(request)
-  if (response.ok) {
+  if (isFile(response)) {
     const copy = response.clone()
     const keeping = caches.open(CACHES + VERSION).then(cache => cache.put(request, copy))
     keeping.catch(() => {}) // Without room for the file, it comes from the service each time.
