@@ -301,12 +301,14 @@ test('on a new device, a search and the archive wait until the threads have arri
   await page.getByText('Não achei nada com isso').waitFor()
 })
 
-test('a laptop that wakes up with a dead connection reconnects and syncs at once', async () => {
+test('a laptop that wakes up with a dead connection reconnects and syncs at once, and notices a corrected clock', async () => {
   const device = await newDevice()
   await device.clock.install()
   const laptop = await device.newPage()
   let isAsleep = false
+  let connections = 0
   await laptop.routeWebSocket(/\.ws/, socket => {
+    connections++
     const isNew = isAsleep
     const service = socket.connectToServer()
     socket.onMessage(message => isNew === isAsleep && service.send(message))
@@ -320,6 +322,19 @@ test('a laptop that wakes up with a dead connection reconnects and syncs at once
   await waitForReply(desk)
   await laptop.clock.fastForward('08:00:00')
   await card(laptop, 'Da noite').waitFor()
+
+  // The clock is eight hours fast now. Once it is right again, messages must not be dated eight hours back.
+  const before = connections
+  await laptop.clock.setSystemTime(Date.now())
+  await expect.poll(() => connections).toBeGreaterThan(before)
+  await newThread(desk, 'Da manhã')
+  await card(laptop, 'Da manhã').waitFor()
+  await newThread(laptop, 'Do café')
+  await send(laptop, 'Bom dia')
+  await waitForReply(laptop)
+  await back(desk)
+  await card(desk, 'Do café').waitFor()
+  await expect.poll(() => desk.getByRole('article').first().getAttribute('aria-label')).toBe('Do café')
 })
 
 test('reloading a window doesn’t make an answer in another one look interrupted on other devices', async () => {

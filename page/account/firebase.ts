@@ -49,22 +49,26 @@ const stayAtPageAddress = (db: Database) => {
 /** Local storage key that is set during a sign-out. If the page closes before the end, the next start finishes it. */
 export const SIGN_OUT_KEY = 'vx_leaving'
 
-/** In ms. Timers of a background page can be up to a minute late; if they are later, the machine was asleep. */
-const ASLEEP_MS = 90_000
+/**
+ * In ms. Timers of a background page can be up to a minute late. If more time seems to have passed, the machine was asleep, or its
+ * clock was corrected.
+ */
+const TIME_JUMP_MS = 90_000
 
 /**
- * Calls `act` when the machine has been asleep. The server has given up the connection by then, but the client may take a quarter
- * of an hour to notice, in which nothing is sent or received.
+ * Calls `act` when the connection has to be renewed. After a sleep, the server has given it up, but the client may take a quarter
+ * of an hour to notice, in which nothing is sent or received. After a correction of the machine's clock, forwards or backwards,
+ * only a new connection tells how far it is from the service's.
  */
-const onWaking = (act: () => void) => {
+const onTimeJump = (act: () => void) => {
   let last = Date.now()
-  let slept = false
+  let jumped = false
   setInterval(() => {
-    slept ||= Date.now() - last > ASLEEP_MS
+    jumped ||= Math.abs(Date.now() - last) > TIME_JUMP_MS
     last = Date.now()
     // Some browsers put hidden pages to sleep again and again: people in the same room would see this one come and go.
-    if (!slept || document.hidden) return
-    slept = false
+    if (!jumped || document.hidden) return
+    jumped = false
     act()
   }, 5000)
 }
@@ -99,7 +103,7 @@ const start = async (): Promise<FirebaseClient> => {
   // Reconnect at once when the network may be back. The client waits longer after each failed try, and one that started offline
   // doesn't notice the network at all.
   for (const type of ['online', 'focus']) addEventListener(type, () => live.goOnline(db))
-  onWaking(() => {
+  onTimeJump(() => {
     live.goOffline(db)
     live.goOnline(db)
   })

@@ -100,7 +100,7 @@ export const openSession = (
   session.onEnd.push(
     live.onValue(live.ref(db, '.info/serverTimeOffset'), snapshot => {
       // Before the first connection, the offset is unknown.
-      if (!snapshot.val()) return
+      if (snapshot.val() === null) return
       clock.offset = snapshot.val()
       writeLocal(CLOCK_OFFSET_KEY, String(clock.offset))
     }),
