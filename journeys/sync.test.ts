@@ -337,6 +337,28 @@ test('a laptop that wakes up with a dead connection reconnects and syncs at once
   await expect.poll(() => desk.getByRole('article').first().getAttribute('aria-label')).toBe('Do café')
 })
 
+test('after a journey, an open conversation shows all times in the new time zone', async () => {
+  const device = await newDevice()
+  const page = await device.newPage()
+  const devtools = await device.newCDPSession(page)
+  const travelTo = async (timezoneId: string) => {
+    await devtools.send('Emulation.setTimezoneOverride', { timezoneId: '' })
+    await devtools.send('Emulation.setTimezoneOverride', { timezoneId })
+  }
+  await travelTo('America/Sao_Paulo')
+  await signIn(page, velmora.url, ana)
+  await newThread(page, 'Diário')
+  api.answer = says('Anotado.')
+  await send(page, 'Partida')
+  await waitForReply(page)
+  const time = page.locator('.bubble-time').last()
+  const departure = await time.innerText()
+  await travelTo('Asia/Tokyo')
+  await rename(page, 'Diário de viagem')
+  const hours = (text: string) => Number(text.match(/(\d\d):\d\d$/)![1])
+  await expect.poll(async () => (hours(await time.innerText()) - hours(departure) + 24) % 24).toBe(12)
+})
+
 test('reloading a window doesn’t make an answer in another one look interrupted on other devices', async () => {
   await newThread(desk, 'Longa')
   const second = await home.newPage()

@@ -154,12 +154,16 @@ export const countryChoices = () => {
   return I18N_COUNTRIES.map(code => ({ code, name: i18nCountryName(code) })).sort((a, b) => compare(a.name, b.name))
 }
 
-/** Caches a formatter until the language changes, since creating one takes longer than a hundred uses. */
+/**
+ * Caches a formatter until the language or the device's time zone changes, since creating one takes longer than a hundred uses. A
+ * formatter of dates keeps the zone in which it was created.
+ */
 export const cachedPerLocale = <Writer>(create: (locale: string) => Writer) => {
-  let cached: { locale: string; writer: Writer } | undefined
+  let cached: { locale: string; zone: number; writer: Writer } | undefined
   return () => {
     const locale = i18nLocale()
-    if (cached?.locale !== locale) cached = { locale, writer: create(locale) }
+    const zone = new Date().getTimezoneOffset()
+    if (cached?.locale !== locale || cached.zone !== zone) cached = { locale, zone, writer: create(locale) }
     return cached.writer
   }
 }
