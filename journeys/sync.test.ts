@@ -337,7 +337,7 @@ test('a laptop that wakes up with a dead connection reconnects and syncs at once
   await expect.poll(() => desk.getByRole('article').first().getAttribute('aria-label')).toBe('Do café')
 })
 
-test('after a journey, an open conversation shows all times in the new time zone', async () => {
+test('after a journey, an open thread shows all times in the new time zone', async () => {
   const device = await newDevice()
   const page = await device.newPage()
   const devtools = await device.newCDPSession(page)
@@ -351,12 +351,14 @@ test('after a journey, an open conversation shows all times in the new time zone
   api.answer = says('Anotado.')
   await send(page, 'Partida')
   await waitForReply(page)
-  const time = page.locator('.bubble-time').last()
-  const departure = await time.innerText()
+  // One is in the conversation, the other in the list of prompts beside it.
+  const times = [page.locator('.bubble-time').last(), page.getByText(/\d, \d\d:\d\d:\d\d$/).last()]
+  const hours = () => Promise.all(times.map(async one => Number((await one.innerText()).match(/(\d\d):/)![1])))
+  const [departure] = await hours()
+  const arrival = (departure + 12) % 24
   await travelTo('Asia/Tokyo')
   await rename(page, 'Diário de viagem')
-  const hours = (text: string) => Number(text.match(/(\d\d):\d\d$/)![1])
-  await expect.poll(async () => (hours(await time.innerText()) - hours(departure) + 24) % 24).toBe(12)
+  await expect.poll(hours).toEqual([arrival, arrival])
 })
 
 test('reloading a window doesn’t make an answer in another one look interrupted on other devices', async () => {

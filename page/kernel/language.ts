@@ -178,7 +178,6 @@ const clockLocale = cachedPerLocale(locale => {
 /** Date and time in the person's language and country; '' for an invalid date. */
 export const fmtDateTime = (time: number | Date) => {
   const date = new Date(time)
-  // A cached formatter would keep the time zone that the device had when the page was loaded.
   return Number.isNaN(date.getTime()) ? '' : date.toLocaleString(clockLocale())
 }
 
