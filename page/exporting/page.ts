@@ -1,4 +1,5 @@
 import { edition } from '../account/settings'
+import { now } from '../kernel/clock'
 import { iconHtml } from '../kernel/icon'
 import { fmtDateTime, t } from '../kernel/language'
 import { escapeHtml } from '../kernel/text'
@@ -82,7 +83,7 @@ ${headCard(thread)}
   }</section>
 ${fileList(thread)}
 <footer>
-<p class="vx-foot">${t('Exportado do Velmora em')} ${fmtDateTime(Date.now())}</p>
+<p class="vx-foot">${t('Exportado do Velmora em')} ${fmtDateTime(now())}</p>
 <p class="vx-made">${t('Made with Velmora')} · <a href="${escapeHtml(edition.web)}" target="_blank" rel="noopener">${t('Crie sua conta gratuita')}</a></p>
 </footer>
 </main>

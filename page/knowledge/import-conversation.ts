@@ -1,4 +1,5 @@
 import { messageText } from '../chat/transcript'
+import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
@@ -29,7 +30,7 @@ export const importConversation = async (source: Thread, target: Thread, message
   const head = [
     `# Conversa importada: ${source.title}\n`,
     `- Thread de origem: ${source.title}`,
-    `- Importada em: ${new Date().toISOString()}`,
+    `- Importada em: ${new Date(now()).toISOString()}`,
     `- Mensagens: ${spoken.length}`,
   ]
   const conversation = { title: source.title || t('Sem título'), from }

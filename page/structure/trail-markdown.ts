@@ -1,5 +1,6 @@
 import { partirFences } from '../content/fences'
 import { renderMarkdown } from '../content/markdown'
+import { now } from '../kernel/clock'
 import { fmtDateTime, t } from '../kernel/language'
 import { escapeHtml } from '../kernel/text'
 import { executedLabel } from './plan'
@@ -41,7 +42,7 @@ export const montarTrilhaMarkdown = (title: string, steps: Step[]) =>
     `# ${t('Trilha do Modo Estrutura')}`,
     '',
     `- Thread: ${title || t('sem título')}`,
-    `- ${t('Gerado em')}: ${fmtDateTime(Date.now())}`,
+    `- ${t('Gerado em')}: ${fmtDateTime(now())}`,
     `- ${t('Etapas')}: ${steps.length}`,
     '',
     `## ${t('Fluxograma')}`,

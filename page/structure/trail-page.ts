@@ -1,3 +1,4 @@
+import { now } from '../kernel/clock'
 import { fmtDateTime, i18nLocale, t } from '../kernel/language'
 import { escapeHtml } from '../kernel/text'
 import { executedLabel } from './plan'
@@ -44,7 +45,7 @@ export const montarTrilhaHTML = (title: string, steps: Step[], drawing?: string)
 <header>
 <p class="logo">◈ Velmora</p>
 <h1>${t('Trilha do Modo Estrutura')}</h1>
-<p>Thread: <b>${escapeHtml(title || t('sem título'))}</b> · ${t('Gerado em')} ${fmtDateTime(Date.now())} · ${t('{n} etapa(s)', { n: steps.length })}</p>
+<p>Thread: <b>${escapeHtml(title || t('sem título'))}</b> · ${t('Gerado em')} ${fmtDateTime(now())} · ${t('{n} etapa(s)', { n: steps.length })}</p>
 </header>
 <section>
 <h2>${t('Fluxograma do caminho')}</h2>

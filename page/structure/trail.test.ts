@@ -1,4 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { clock } from '../kernel/clock'
+import { fmtDateTime } from '../kernel/language'
 import { type ChatMessage, newMessage } from '../threads/message'
 import { wholeThread } from '../threads/thread'
 import { estruturaDeDados, type StructurePlan } from './plan'
@@ -79,3 +81,16 @@ test('HTML in texts of people and models stays text in the exported page', () =>
   expect(page).not.toMatch(/<(?:img|script)/)
   expect(montarTrilhaMarkdown('', trail)).toContain(`- Thread: sem título\n`)
 })
+
+test.each([montarTrilhaMarkdown, montarTrilhaHTML])(
+  'an exported trail is dated right by a clock that is hours fast',
+  write => {
+    const present = Date.UTC(2026, 11, 30, 12)
+    vi.useFakeTimers({ now: present + 5 * 3_600_000 })
+    clock.offset = -5 * 3_600_000
+    const text = write('Diário', [])
+    clock.offset = 0
+    vi.useRealTimers()
+    expect(text).toContain(fmtDateTime(present))
+  },
+)

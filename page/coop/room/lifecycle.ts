@@ -1,5 +1,6 @@
 import { isRoomCode, roomCodeIn } from '../../../common/rooms'
 import { edition } from '../../account/settings'
+import { now } from '../../kernel/clock'
 import { showAlert } from '../../kernel/dialog'
 import { i18nLocale, t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
@@ -331,7 +332,7 @@ export const keepAndLeave = async (removesRoom = false) => {
   if (thread.coopGuest) {
     thread.kind = guestKind(thread)
     if (thread.title.startsWith(t('Sessão CO-OP'))) {
-      thread.title = `${t('Sessão compartilhada')} — ${new Date().toLocaleDateString(i18nLocale())}`
+      thread.title = `${t('Sessão compartilhada')} — ${new Date(now()).toLocaleDateString(i18nLocale())}`
     }
     if (!thread.tags.includes('compartilhada')) thread.tags.push('compartilhada')
   }
