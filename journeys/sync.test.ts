@@ -337,7 +337,7 @@ test('a laptop that wakes up with a dead connection reconnects and syncs at once
   await expect.poll(() => desk.getByRole('article').first().getAttribute('aria-label')).toBe('Do café')
 })
 
-test('after a journey, an open thread shows all times in the new time zone', async () => {
+test('after a journey, an open conversation and the list of its prompts show times in the new time zone', async () => {
   const device = await newDevice()
   const page = await device.newPage()
   const devtools = await device.newCDPSession(page)

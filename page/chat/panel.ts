@@ -3,7 +3,7 @@ import { guard } from 'lit-html/directives/guard.js'
 import { displayKey } from '../kernel/appearance'
 import { closeDrawers } from '../kernel/frame'
 import { icon, iconButton, wordButton } from '../kernel/icon'
-import { t } from '../kernel/language'
+import { fmtDateTime, t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { newTable, type Piece } from '../kernel/table'
 import { activeThread, formatDate, type Thread } from '../threads/thread'
@@ -24,6 +24,10 @@ const goTo = (thread: Thread, messageIndex: number) => {
   closeDrawers()
   navigateToFavorite(thread, messageIndex)
 }
+
+/** The time of a prompt's message. The time that is stored beside it has no time zone: it may come from a device in another one. */
+const promptTime = ({ messages }: Thread, { messageIndex, timestamp }: Thread['activities'][number]) =>
+  fmtDateTime(messages[messageIndex]?.ts ?? Number.NaN) || formatDate(timestamp)
 
 const promptList = (thread: Thread, hidden: boolean) =>
   html`<section class="panel" id="promptsContent">
@@ -52,7 +56,7 @@ const promptList = (thread: Thread, hidden: boolean) =>
     }
     ${thread.activities.map(
       (activity, at) => html`<div class="row panel-line">
-        <div class="grow"><span class="cut" title=${activity.summary}>${activity.summary}</span><small>${formatDate(activity.timestamp)}</small></div>
+        <div class="grow"><span class="cut" title=${activity.summary}>${activity.summary}</span><small>${promptTime(thread, activity)}</small></div>
         ${iconButton('undo', `${t('Voltar')}: ${activity.summary}`, () => restoreToActivity(thread, at), {
           title: t('Voltar a este ponto (as mensagens seguintes ficam ocultas, não são apagadas)'),
         })}

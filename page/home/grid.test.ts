@@ -59,8 +59,6 @@ describe.each([
     ['rascunho ', 'threads', ['fala']],
     // The accents and the space are stored in another form than people type them.
     ['relatório', 'threads', ['Relatório.pdf'.normalize('NFD')]],
-    // The time zone behind a date is no text that people see.
-    ['-03:00', 'geral', []],
     ['custa R$ 90', 'geral', ['Relatório.pdf'.normalize('NFD')]],
   ])('a search for "%s" in "%s" finds %s', async (currentSearch, searchScope, titles) => {
     Object.assign(state, { currentSearch, searchScope })
@@ -69,7 +67,7 @@ describe.each([
       thread('texto', 2, { desc: 'Dias na Praia' }),
       thread('tag', 3, { tags: ['casa', 'praia'] }),
       thread('pasta', 4, { folder: 'f1' }),
-      thread('data', 5, { updatedAt: '05/03/2026, 09:00:00 -03:00' }),
+      thread('data', 5, { updatedAt: '05/03/2026, 09:00:00' }),
       thread('fala', 6, {
         messages: [
           newMessage({ role: 'ai', greeting: true, content: 'Sou o seu parceiro' }),

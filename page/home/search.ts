@@ -2,7 +2,7 @@ import { accountState, state } from '../kernel/state'
 import { isLoaded, type ListedThread } from '../threads/cards'
 import { folderDisplayName } from '../threads/folder'
 import type { ChatMessage } from '../threads/message'
-import { type Thread, withoutZone } from '../threads/thread'
+import type { Thread } from '../threads/thread'
 
 export type SearchScope = 'geral' | 'threads' | 'tags' | 'projetos' | 'data'
 
@@ -86,7 +86,7 @@ export const searchTest = (search: string, scope: SearchScope): ((thread: Listed
   const card = (thread: ListedThread) => has(thread.title) || has(thread.desc)
   const tags = (thread: ListedThread) => thread.tags.some(has)
   const folder = (thread: ListedThread) => folders.has(thread.folder!)
-  const date = (thread: ListedThread) => has(withoutZone(thread.updatedAt ?? ''))
+  const date = (thread: ListedThread) => has(thread.updatedAt)
   // The messages of a thread that is still to be read aren't known yet.
   const messages = (thread: ListedThread) => isLoaded(thread) && isFoundIn(threadTextOf(thread), wanted)
   const tests = {

@@ -194,30 +194,16 @@ export const newId = () => {
 
 export const twoDigits = (number: number) => String(number).padStart(2, '0')
 
-/**
- * Date and time with the day first, in every language and browser, and with the device's time zone, since other devices may be in
- * another one: "30/12/2026, 14:05:09 -03:00".
- */
+/** Date and time with the day first, in every language and browser: "30/12/2026, 14:05:09". */
 export const dateText = (time = now()) => {
   const date = new Date(time)
-  const ahead = -date.getTimezoneOffset()
-  const zone = [Math.trunc(Math.abs(ahead) / 60), Math.abs(ahead) % 60].map(twoDigits).join(':')
   const day = `${twoDigits(date.getDate())}/${twoDigits(date.getMonth() + 1)}/${date.getFullYear()}`
-  const time24 = [date.getHours(), date.getMinutes(), date.getSeconds()].map(twoDigits).join(':')
-  return `${day}, ${time24} ${ahead < 0 ? '-' : '+'}${zone}`
+  return `${day}, ${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}:${twoDigits(date.getSeconds())}`
 }
 
-/** A text of `dateText` without its time zone. */
-export const withoutZone = (text: string) => text.replace(/ [+-]\d\d:\d\d$/, '')
-
-/**
- * Parses a text of `dateText`, or any other date as `Date.parse` does. NaN if neither works. Older texts have no time zone: they
- * are read in the device's own.
- */
+/** Parses a text of `dateText`, or any other date as `Date.parse` does. NaN if neither works. */
 export const parseLocaleDateMs = (text?: string | null): number => {
   if (!text) return Number.NaN
-  const zoned = text.match(/^(\d\d)\/(\d\d)\/(\d{4}), (\d\d:\d\d:\d\d) ([+-]\d\d:\d\d)$/)
-  if (zoned) return Date.parse(`${zoned[3]}-${zoned[2]}-${zoned[1]}T${zoned[4]}${zoned[5]}`)
   const found = text.match(/(\d{1,2})\/(\d{1,2})\/(\d{4})(?:[,\s]+(\d{1,2}):(\d{2})(?::(\d{2}))?)?/)
   if (!found) return Date.parse(text)
   const [day, month, year, hours, minutes, seconds] = found.slice(1).map(part => Number(part ?? 0))
