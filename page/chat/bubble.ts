@@ -65,8 +65,6 @@ export const bubbleContext = (thread: Thread, message: ChatMessage, at: number) 
   isWrittenElsewhere: isWrittenElsewhere(message),
   mayAnswerAgain: services.coop?.mayAnswerAgain(thread, message) !== false,
   followsAnswer: thread.messages[at - 1]?.role === 'ai',
-  // The beginning of the day. Times change with it, since other days are named, and with the time zone.
-  today: new Date(now()).setHours(0, 0, 0, 0),
 })
 type BubbleContext = ReturnType<typeof bubbleContext>
 

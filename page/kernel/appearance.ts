@@ -1,3 +1,4 @@
+import { now } from './clock'
 import { i18nLocale } from './language'
 import { readLocal, writeLocal } from './local-storage'
 import { redraw } from './markup'
@@ -51,8 +52,11 @@ deviceState({
   },
 })
 
-/** Language and display settings as one text. Whoever caches drawn content has to draw it again once this text has changed. */
-export const displayKey = () => `${i18nLocale()} ${Object.values(state.look)}`
+/**
+ * What everything on the screen depends on, as one text: language, display settings, and the beginning of the day, since times name
+ * other days and follow the device's time zone. Whoever caches drawn content has to draw it again once this text has changed.
+ */
+export const displayKey = () => `${i18nLocale()} ${Object.values(state.look)} ${new Date(now()).setHours(0, 0, 0, 0)}`
 
 /** Applies `state.look`, as classes of the root element. */
 const apply = () => {
