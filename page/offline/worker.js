@@ -14,7 +14,7 @@ const pathOf = ({ url }) => new URL(url).pathname
 const nameOf = path => path.replace(/-.{8}(?=\.\w+$)/, '')
 
 /**
- * Whether a response is one of the service's files. A network where people have to sign in first, such as a hotel's, may respond
+ * Whether a response is one of the service's files. A proxy where people have to sign in first, such as a company's, may respond
  * to every request with its own page.
  */
 const isFile = response => response?.ok && !response.headers.get('Content-Type')?.includes('text/html')
