@@ -48,3 +48,8 @@ test('a call without a result is described as one that may have done its work', 
   const cut = card('apagar', { resultado: undefined })
   expect(completedCallsText([prompt, cut, broken], prompt)).toContain('não se sabe se a ação foi feita')
 })
+
+test('a model that is asked again days later learns how old the results are', () => {
+  const agenda = card('ler', { ts: new Date(2027, 0, 3, 14, 5, 9).getTime(), resultado: 'Hoje: dentista' })
+  expect(completedCallsText([prompt, agenda, whole], prompt)).toContain('"quando":"2027-01-03 14:05:09"')
+})
