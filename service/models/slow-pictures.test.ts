@@ -39,6 +39,10 @@ test('another copy of the service knows how a picture ended, and refunds once th
   expect(await stateOf('unknown')).toBeNull()
   expect(await stateOf(running)).toEqual({ status: 'RUNNING' })
 
+  // Whoever comes back after the picture's 24 hours gets a new one, not the address of one that is gone.
+  await store.execute('update slow_pictures set alive_at = alive_at - 90000000 where task = ?', [ready])
+  expect(await stateOf(ready)).toBeNull()
+
   await store.execute('update slow_pictures set alive_at = alive_at - 120000 where task = ?', [crashed])
   const [first, second] = await Promise.all([stateOf(crashed), stateOf(crashed)])
   expect([first, second]).toEqual(Array(2).fill({ status: 'FAILED', refused: expect.stringContaining('falhou') }))

@@ -78,13 +78,16 @@ export const openSlowPictures = async (store: Store, usage: Usage) => {
       underWay.set(task, ended)
       return task
     },
-    /** The state of a task, after a short wait if the picture isn't ready; null if the id is of no task here. */
+    /**
+     * The state of a task, after a short wait if the picture isn't ready; null if the id is of no task here, or its picture isn't
+     * kept any more.
+     */
     async find(task: string, signal: AbortSignal): Promise<PictureState | null> {
       for (const until = Date.now() + MAX_WAIT_MS; ; await delay(WAIT_STEP_MS, signal)) {
         const sql = 'select alive_at, outcome from slow_pictures where task = ?'
         const [row] = (await store.execute(sql, [task])).rows
         if (!row) return null
-        if (row.outcome) return JSON.parse(row.outcome)
+        if (row.outcome) return row.alive_at < Date.now() - KEPT_MS ? null : JSON.parse(row.outcome)
         // After the machine has slept, the signs of this copy are late.
         if (row.alive_at < Date.now() - GONE_AFTER_MS && !underWay.has(task)) await end(task, failed(serviceEnded()))
         else if (Date.now() > until) return { status: 'RUNNING' }
