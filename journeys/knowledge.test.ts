@@ -121,7 +121,7 @@ const begin = async () => {
 }
 
 test('a PDF can be added to a thread’s knowledge base, used in answers, copied to another thread and removed', async () => {
-  const { api, page } = await begin()
+  const { api, service, page } = await begin()
   const analysisGate = newGate()
   api.answer = async asked => {
     if (isAnalysis(asked)) await analysisGate.opened
@@ -163,6 +163,10 @@ test('a PDF can be added to a thread’s knowledge base, used in answers, copied
   )
   api.answer = answer
 
+  const other = await page.context().newPage()
+  await other.goto(service.url)
+  await openThread(other, 'Migração')
+  await other.getByText('Base desta thread (padrão)').first().waitFor()
   await openKnowledge(page)
   await page.getByRole('button', { name: 'Nova base' }).click()
   await page.getByLabel('Nome da nova base de conhecimento:').last().fill('Virada 2027')
@@ -171,6 +175,8 @@ test('a PDF can be added to a thread’s knowledge base, used in answers, copied
   const chosen = page.getByRole('combobox', { name: 'Base de Conhecimento' })
   await chosen.selectOption('Virada 2027')
   await page.getByText('A base deste projeto ainda não tem documentos.').waitFor()
+  await other.getByText('Base pessoal · Virada 2027').waitFor()
+  await other.close()
   await openKnowledge(page)
   await page.getByRole('button', { name: 'Promover para o projeto' }).click()
   await page.getByRole('button', { name: 'Compartilhar' }).click()

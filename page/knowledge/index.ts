@@ -24,7 +24,7 @@ import { consultarGrafoLocal } from './device-search'
 import { openKnowledgeModal } from './dialog'
 import { importConversation } from './import-conversation'
 import { knowledgePanel, renderKnowledgeBasePanel } from './panel'
-import { kbActiveProjectId, loadProjects } from './projects'
+import { kbActiveProjectId, loadProjects, projectById } from './projects'
 import './settings'
 
 const forgetAtService = newRetryQueue('velmora-forget', id =>
@@ -105,8 +105,13 @@ messageKinds.add({
   again: null,
 })
 
-// The window that deleted the thread also deletes its knowledge. Here, only the running analyses have to end.
-onRemoteChange((thread, gone) => gone && void stopAnalyses(thread))
+onRemoteChange((thread, gone) => {
+  // The window that deleted the thread also deletes its knowledge. Here, only the running analyses have to end.
+  if (gone) void stopAnalyses(thread)
+  // The thread may be linked to a project that was created there.
+  else if (thread === activeThread() && thread.projectId && !projectById(thread.projectId))
+    void renderKnowledgeBasePanel(thread)
+})
 onActiveThreadChange(thread => thread && renderKnowledgeBasePanel(thread))
 addEventListener('online', () => activeThread() && renderKnowledgeBasePanel())
 addAccountHooks({
