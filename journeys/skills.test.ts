@@ -251,6 +251,23 @@ test('instructions and profile texts from two devices are merged too', async () 
     await saveText(phone)
     for (const page of [phone, desk]) await shows(page, ['C telefone.', 'D mesa.'])
   }
+
+  const openSummary = async (page: Page) => {
+    await texts.instruction.open(page)
+    await page.getByRole('button', { name: 'Expandir' }).click()
+    return page.getByRole('textbox', { name: 'Resumo automático da conversa' })
+  }
+  const closeSummary = async (page: Page, button: string) => {
+    for (const name of [button, 'Cancelar']) await page.getByRole('button', { name, exact: true }).last().click()
+  }
+  const onPhone = await openSummary(phone)
+  await onPhone.fill('E telefone.')
+  await (await openSummary(desk)).fill('F mesa.')
+  await closeSummary(desk, 'Salvar resumo')
+  await phone.getByText('F mesa.').waitFor()
+  await closeSummary(phone, 'Salvar resumo')
+  expect(await (await openSummary(phone)).inputValue()).toBe('F mesa.\n\nE telefone.')
+  await closeSummary(phone, 'Cancelar')
 })
 
 test('skills can be exported and imported by another account, without any other data', async () => {

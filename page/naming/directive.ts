@@ -11,6 +11,7 @@ import { coopToast } from '../kernel/toast'
 import { formButtons } from '../kernel/work'
 import { saveThread } from '../threads/store'
 import type { Thread, ThreadSummary } from '../threads/thread'
+import { handwritten } from './summary'
 
 /** The text of a form that has a single text area. */
 const formText = (event: Event) => (event.currentTarget as Element).querySelector('textarea')!.value.trim()
@@ -26,10 +27,16 @@ const saveDirective = (thread: Thread, text: string, from: string) => {
   coopToast(t('Instrução da thread salva.'))
 }
 
-/** Stores a summary that the person edited. It covers what `before` did, even if a model has extended that meanwhile. */
-const saveSummary = (thread: Thread, texto: string, before?: ThreadSummary) => {
+/**
+ * Stores a summary that the person edited. It covers what `before` did, even if a model has extended that meanwhile. If the
+ * person has also written one in another window or on another device since then, both texts are kept.
+ */
+const saveSummary = (thread: Thread, text: string, before?: ThreadSummary) => {
+  const [other, known] = [thread.autoResumo, before].map(summary => summary && handwritten(summary))
+  const isKnown = !other || other.texto === known?.texto
+  const texto = isKnown ? text : mergeText(other.texto, text, before?.texto ?? '')
   // Without the earlier states: going back to one would lose the person's text.
-  const { earlier, ...latest } = before ?? {}
+  const { earlier, ...latest } = (isKnown ? before : other) ?? {}
   thread.autoResumo = { ...latest, texto, em: now(), manual: true }
   void saveThread(thread)
   coopToast(t('Resumo da thread salvo.'))

@@ -23,7 +23,8 @@ const LINE_CHARS = MESSAGE_CHARS + 20
 const MAX_EARLIER = 3
 
 /** The last version of a summary that the person wrote, and which messages it covered; undefined if there is none. */
-const handwritten = ({ manual, written, ...summary }: ThreadSummary) => (manual ? { ...summary, manual } : written)
+export const handwritten = ({ manual, written, ...summary }: ThreadSummary) =>
+  manual ? { ...summary, manual } : written
 
 const stateOf = ({ written, earlier, ...state }: ThreadSummary) => state
 
