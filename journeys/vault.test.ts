@@ -113,6 +113,17 @@ test('nothing of a Vault thread reaches the service, even if the local server is
   await reads('Agora sou eu.')
   await waitForReply(page)
 
+  // After a change to another server in another window, that one answers here, too.
+  const next = await startScriptedApi(['llama-vizinha'])
+  next.answer = says('Aqui é a vizinha.')
+  const other = await page.context().newPage()
+  await other.goto(service.url)
+  await useOwnServer(other, next)
+  await other.close()
+  await send(page, 'E quem guarda o segredo por último?')
+  await reads('Aqui é a vizinha.')
+  await waitForReply(page)
+
   expect([...requests, ...frames].filter(sent => /segredo|diagnóstico|entre nós|\/chat/i.test(sent))).toEqual([])
   expect(frames).not.toEqual([])
   expect(cloud.requests).toEqual([])

@@ -22,11 +22,15 @@ const withScheme = (url: string) => {
   return text && !/^https?:\/\//i.test(text) ? `http://${text}` : text
 }
 
-export const saveLocalLlmUrl = (url: string) => {
+const useAddress = (url: string) => {
   const hasMoved = normalizarLocalUrl(url) !== normalizarLocalUrl(state.LOCAL_LLM_URL)
-  state.LOCAL_LLM_URL = withScheme(url)
-  writeLocal(ADDRESS, state.LOCAL_LLM_URL)
+  state.LOCAL_LLM_URL = url
   if (hasMoved) services.code?.codeServidorMudou()
+}
+
+export const saveLocalLlmUrl = (url: string) => {
+  writeLocal(ADDRESS, withScheme(url))
+  useAddress(withScheme(url))
 }
 
 /**
@@ -68,6 +72,14 @@ export const restoreLocalLlmCatalog = () => {
   const { url, models } = parseJson<{ url?: string; models?: unknown }>(readLocal(MODELS)) ?? {}
   if (url && url === normalizarLocalUrl(state.LOCAL_LLM_URL)) aplicarCatalogoLocal(url, catalogoModelIds(models))
 }
+
+// When the address changes in another window, the old server must not get any more prompts from this one either.
+globalThis.addEventListener?.('storage', ({ key }) => {
+  if (!state.currentUser || (key !== ADDRESS && key !== MODELS)) return
+  if (key === ADDRESS) useAddress(readLocal(ADDRESS) ?? '')
+  restoreLocalLlmCatalog()
+  redraw()
+})
 
 interface Discovery {
   url: string
