@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test, vi } from 'vitest'
-import { conversation, dropFiles, goToGrid, newThread, promptBox, send, waitForReply } from './conversation'
+import { conversation, dropFiles, goToGrid, newThread, openThread, promptBox, send, waitForReply } from './conversation'
 import {
   ana,
   bruno,
@@ -584,6 +584,20 @@ test('archiving a thread leaves its room, which stays open for a return', async 
   await card.getByRole('button', { name: 'Arquivar ou excluir' }).click()
   await card.getByRole('button', { name: 'Arquivar', exact: true }).click()
   await archive(other)
+})
+
+test('moving a thread to the Vault in another window ends its room', async () => {
+  await newThread(host, 'Diagnóstico')
+  const code = await openRoom()
+  await second.goto(`${service.url}/?coop=${code}`)
+  await second.getByText('Você entrou na sala').waitFor()
+  const other = await host.context().newPage()
+  await other.goto(service.url)
+  await openThread(other, 'Diagnóstico')
+  await other.locator('.thread-kind-badge').click()
+  await host.getByText('Sessão encerrada.').waitFor()
+  await second.getByText('Você não está conectado.').waitFor()
+  await other.close()
 })
 
 test('a host with two devices in different languages doesn’t keep changing the room’s language', async () => {

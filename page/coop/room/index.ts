@@ -7,7 +7,7 @@ import { coopToast } from '../../kernel/toast'
 import { onThreadAction } from '../../threads/actions'
 import type { ChatMessage } from '../../threads/message'
 import { onRemoteChange } from '../../threads/store'
-import type { Thread } from '../../threads/thread'
+import { isVault, type Thread } from '../../threads/thread'
 import { roomToJoin } from '../guests/tab-values'
 import { coopEndSession, coopJoinRoomSmart, keepAndLeave, publishMembership, untilNoSession } from './lifecycle'
 import './prompt-edge'
@@ -74,6 +74,9 @@ const leaveArchived = (thread: Thread) => {
 }
 onThreadAction(leaveArchived)
 onRemoteChange(leaveArchived)
+
+// Another window has moved the thread to the Vault. A joiner's copy may be private while its room goes on.
+onRemoteChange(thread => isVault(thread) && !thread.coopGuest && coop.withdraw(thread))
 
 /** The code of the room to join. It is removed from the address, or each reload would join again. */
 let codeToJoin = linkedRoomCode
