@@ -8,6 +8,7 @@ import {
   dropFiles,
   goToGrid,
   newThread,
+  openThread,
   promptBox,
   send,
   waitForFiles,
@@ -198,14 +199,19 @@ test('a room and its model get only what was shared there, and what people write
   await ask('E sem a Carla?', 'Somos dois.', [host, second])
   expect(await text(third)).not.toContain('sem a Carla')
 
-  // The host can agree to share what was written alone.
+  // The host can agree to share what was written alone. That doesn't cover what another window adds before the click.
   await leave(host)
   await host.getByRole('button', { name: 'Reabrir coop' }).click()
+  const otherWindow = await host.context().newPage()
+  await otherWindow.goto(service.url)
+  await openThread(otherWindow, 'Proposta')
+  await ask('Ainda sozinha', 'Fica no escuro.', [otherWindow, host])
+  await otherWindow.close()
   await host.getByRole('button', { name: 'Mostrar à sala' }).click()
   await host.getByText('Sessão reaberta').waitFor()
   await comeBack(second)
   await conversation(second).getByText('Corte ninguém.').waitFor()
-  expect(await text(second)).not.toMatch(/salári/i)
+  expect(await text(second)).not.toMatch(/salári|sozinha|escuro/i)
   await conversation(second).getByRole('button', { name: 'Desfazer' }).last().click()
   await expect.poll(() => branches(second)).toEqual(['Cortes', 'Canais'])
   expect(await ask('Tudo certo?', 'Tudo.', [second, host])).toContain('Corte ninguém.')

@@ -11,6 +11,7 @@ import { archiveThread } from '../../threads/actions'
 import { listedThreads } from '../../threads/cards'
 import { applyThreadKind } from '../../threads/kind'
 import { loadThread } from '../../threads/load'
+import type { ChatMessage } from '../../threads/message'
 import { continueThread, makeThread } from '../../threads/open'
 import { addThread, saveThread, storeThread } from '../../threads/store'
 import { activeThread, dateText, getThreadKind, isVault, type Thread } from '../../threads/thread'
@@ -34,7 +35,7 @@ import {
   type Session,
   sessionParts,
 } from './session'
-import { shareWithRoom, shouldShareAll } from './share-with-room'
+import { askWhatToShare, isAllShared, shareWithRoom } from './share-with-room'
 
 /** A new session. This person counts as its host until the room names another one. */
 const newSession = (thread: Thread | null, self?: Partial<Participant>): Session => {
@@ -140,15 +141,17 @@ const beginAsHost = <Result>(session: Session, enter: () => Promise<Result>) =>
   )
 
 /** Opens and enters a thread's room, under `code` or a new one. If somebody else leads it by now, returns it without entering. */
-const openRoom = async (session: Session, thread: Thread, sharesAll: boolean, code?: string): Promise<Room> => {
+const openRoom = async (session: Session, thread: Thread, allowed: ChatMessage[], code?: string): Promise<Room> => {
   const room = await unlessLeft(session, findRoom(code ?? coopGenRoomId(), session.selfId))
   if (code && (await unlessLeft(session, hasOtherHost(room)))) return room
   // A model may have renamed the thread after messages that aren't for the room.
-  const knownTitle = sharesAll ? thread.title : await unlessLeft(session, room.read('meta/threadTitle'))
+  const knownTitle = isAllShared(thread, allowed)
+    ? thread.title
+    : await unlessLeft(session, room.read('meta/threadTitle'))
   const title = knownTitle || thread.givenTitle || t('Sessão')
   const isOurs = await unlessLeft(session, writeMeta(session, room, title, !!code))
-  if (!isOurs) return openRoom(session, thread, sharesAll)
-  const newlyShared = shareWithRoom(thread, room.code, sharesAll)
+  if (!isOurs) return openRoom(session, thread, allowed)
+  const newlyShared = shareWithRoom(thread, room.code, allowed)
   thread.coopRoom = room.code
   // A copy of somebody else's thread that gets a room of its own is this person's thread from then on.
   delete thread.coopGuest
@@ -160,7 +163,7 @@ const openRoom = async (session: Session, thread: Thread, sharesAll: boolean, co
   return room
 }
 
-const open = async (thread: Thread, sharesAll: boolean, code?: string) => {
+const open = async (thread: Thread, allowed: ChatMessage[], code?: string) => {
   // By sharing a thread, the person chooses that it isn't a Vault thread.
   thread.kind ??= 'sync'
   const session = newSession(thread)
@@ -171,10 +174,10 @@ const open = async (thread: Thread, sharesAll: boolean, code?: string) => {
     void beginSession(session, () => session.untilEnded)
     return coopToast(t('Sessão CO-OP iniciada (modo local). Configure o Firebase para tempo real.'))
   }
-  const room = await beginAsHost(session, () => openRoom(session, thread, sharesAll, code))
+  const room = await beginAsHost(session, () => openRoom(session, thread, allowed, code))
   if (!room) return
   // Somebody else leads the room: this person joins like anybody else, and may be refused.
-  if (!session.room) await join(room.code, () => shareWithRoom(thread, room.code, sharesAll))
+  if (!session.room) await join(room.code, () => shareWithRoom(thread, room.code, allowed))
   else if (room.code === code) coopToast(t('Sessão reaberta. Código: {codigo}', { codigo: code }))
   else coopToast(t('Sessão CO-OP criada. Código da sala: {codigo}', { codigo: room.code }))
 }
@@ -188,9 +191,9 @@ export const coopStartSession = async (code?: string): Promise<unknown> => {
       t('Threads em Modo Cofre não podem entrar em sessões CO-OP:\n') + t('o conteúdo delas nunca sai deste aparelho.'),
     )
   }
-  const sharesAll = await shouldShareAll(thread)
-  if (sharesAll === null || !state.threads.includes(thread)) return
-  await trackEntry(one => one === thread, open(thread, sharesAll, code))
+  const allowed = await askWhatToShare(thread)
+  if (!allowed || !state.threads.includes(thread)) return
+  await trackEntry(one => one === thread, open(thread, allowed, code))
 }
 
 /** Opens a room in which colleagues watch the coding agent of this window. */

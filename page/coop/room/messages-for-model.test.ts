@@ -75,7 +75,7 @@ test.each<[string, Partial<ChatMessage>, string | undefined, boolean, string | u
   ['a file that a model read in a linked folder', { isWorkspaceContext: true }, undefined, true, undefined],
 ])('which room has a message after a new room has opened: %s', (_, fields, coopRoom, all, marked) => {
   const message = says('user', 'Oi', fields)
-  shareWithRoom(wholeThread({ id: 1, coopRoom, onbSeed: true, messages: [message] }), ROOM, all)
+  shareWithRoom(wholeThread({ id: 1, coopRoom, onbSeed: true, messages: [message] }), ROOM, all ? [message] : [])
   expect(message.coopRoom).toBe(marked)
 })
 
@@ -112,6 +112,6 @@ test.each([
 ])('whether a new room gets the thread’s summary if that covers %s', (_, fields, texto) => {
   const messages = [says('user', 'Que cor?'), says('ai', 'Azul.', fields)]
   const thread = wholeThread({ id: 1, messages, autoResumo: { texto: 'Falamos de azul.', ate: 2, em: 1 } })
-  shareWithRoom(thread, ROOM, true)
+  shareWithRoom(thread, ROOM, messages)
   expect(thread.coopResumo?.texto).toBe(texto)
 })

@@ -33,13 +33,19 @@ const unsharedMessages = ({ coopRoom, messages }: Thread) =>
     : []
 
 /**
- * Whether a room that opens on a thread gets all of its messages. The first room does, as the dialog says. A later one gets those
- * of the earlier room, and the person is asked about the rest. Null if they cancel.
+ * The messages that a room which opens on a thread may get beside those of the thread's earlier room: all that were there when
+ * the person was asked, or none if they keep them. More may follow from another window before they answer. Null if they cancel.
  */
-export const shouldShareAll = async (thread: Thread) => {
+export const askWhatToShare = async (thread: Thread): Promise<ChatMessage[] | null> => {
+  const present = [...thread.messages]
   const unshared = unsharedMessages(thread)
-  return !unshared.length || askToShare(unshared)
+  const isAllowed = !unshared.length || (await askToShare(unshared))
+  return isAllowed ? present : isAllowed === false ? [] : null
 }
+
+/** Whether a room gets all of a thread's messages, and not only the `allowed` ones. */
+export const isAllShared = (thread: Thread, allowed: ChatMessage[]) =>
+  unsharedMessages(thread).every(message => allowed.includes(message))
 
 /**
  * Whether a message is never for others: a file that a model read in a linked folder, or the greeting of the first thread, which
@@ -49,8 +55,8 @@ const isNeverShared = ({ onbSeed }: Thread, { isWorkspaceContext, greeting }: Ch
   isWorkspaceContext || (onbSeed && greeting)
 
 /** Marks the messages that a room gets of a thread, and returns those that the thread's earlier room didn't have. */
-export const shareWithRoom = (thread: Thread, room: string, sharesAll: boolean) => {
-  const newlyShared = sharesAll ? unsharedMessages(thread) : []
+export const shareWithRoom = (thread: Thread, room: string, allowed: ChatMessage[]) => {
+  const newlyShared = unsharedMessages(thread).filter(message => allowed.includes(message))
   for (const message of thread.messages) {
     const version = thread.coopRoom
       ? versionInRoom(thread.coopRoom, message)
