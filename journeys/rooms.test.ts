@@ -586,7 +586,7 @@ test('archiving a thread leaves its room, which stays open for a return', async 
   await archive(other)
 })
 
-test('moving a thread to the Vault in another window ends its room', async () => {
+test('a room sees nothing of what is typed in another window, and ends when that moves the thread to the Vault', async () => {
   await newThread(host, 'Diagnóstico')
   const code = await openRoom()
   await second.goto(`${service.url}/?coop=${code}`)
@@ -594,6 +594,18 @@ test('moving a thread to the Vault in another window ends its room', async () =>
   const other = await host.context().newPage()
   await other.goto(service.url)
   await openThread(other, 'Diagnóstico')
+
+  // What is typed outside of the room stays private, even if the person goes on in the window that is in it.
+  const seen = (text: string) => second.locator('#coopLiveTyping', { hasText: text })
+  await promptBox(other).pressSequentially('Só para mim')
+  await expect.poll(() => promptBox(host).inputValue()).toBe('Só para mim')
+  await promptBox(host).press('Backspace')
+  await host.waitForTimeout(1000)
+  expect(await seen('Só para').count()).toBe(0)
+  await promptBox(host).fill('')
+  await promptBox(host).pressSequentially('Para todos')
+  await seen('Para todos').waitFor()
+
   await other.locator('.thread-kind-badge').click()
   await host.getByText('Sessão encerrada.').waitFor()
   await second.getByText('Você não está conectado.').waitFor()

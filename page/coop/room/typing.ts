@@ -2,18 +2,27 @@ import { promptTextOf } from '../../chat/prompt'
 import { now } from '../../kernel/clock'
 import { redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
+import { DRAFTS_KEY } from '../../threads/drafts'
 import { coopSelf, type Session, sessionParts } from './session'
 
-const hasWritten = ({ thread }: Session) => !!thread && !!promptTextOf(thread).trim()
+const textIn = ({ thread }: Session) => (thread ? promptTextOf(thread) : '')
+const hasWritten = (session: Session) => !!textIn(session).trim()
 
-/** Whether the prompt box still has text from before the session. Until that is sent or deleted, the others see nothing of it. */
+/**
+ * Whether the prompt box still has text from before the session, or from another window, which may not be in the room. Until that
+ * is sent or deleted, the others see nothing of it.
+ */
 let isDraftHidden = false
+
+/** The text in the prompt box when something was last typed here. */
+let typedText = ''
 
 /** Shows the others what this person has typed in the prompt box. */
 export const coopPublishTyping = (text: string) => {
   const { coopSession: session } = state
   const room = session?.room
   if (!room || room.ended) return
+  typedText = textIn(session)
   isDraftHidden &&= hasWritten(session)
   if (isDraftHidden && text) return
   const { name = '', color = '' } = coopSelf() ?? {}
@@ -37,7 +46,15 @@ sessionParts.add({
   name: 'typing',
   order: 40,
   begin(session, room) {
-    isDraftHidden = hasWritten(session)
+    const hideDraft = () => {
+      typedText = textIn(session)
+      isDraftHidden = hasWritten(session)
+    }
+    hideDraft()
+    // By now, the prompt box shows what another window has typed.
+    const onStorage = ({ key }: StorageEvent) => key === DRAFTS_KEY && textIn(session) !== typedText && hideDraft()
+    addEventListener('storage', onStorage)
+    room.onEnd.push(() => removeEventListener('storage', onStorage))
     const sweep = setInterval(() => Object.keys(session.typing).length && redraw(), 3000)
     room.onEnd.push(() => clearInterval(sweep))
     room.follow('typing', typing => {
