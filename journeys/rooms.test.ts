@@ -591,12 +591,21 @@ test('a room sees nothing of what is typed in another window, and ends when that
   const code = await openRoom()
   await second.goto(`${service.url}/?coop=${code}`)
   await second.getByText('Você entrou na sala').waitFor()
+  const seen = (text: string) => second.locator('#coopLiveTyping', { hasText: text })
   const other = await host.context().newPage()
   await other.goto(service.url)
+  await promptBox(other).click()
+  // Another draft doesn't hide what is typed in the room.
+  await Promise.all([
+    promptBox(host).pressSequentially('Para todos aqui', { delay: 120 }),
+    promptBox(other).pressSequentially('Nada', { delay: 400 }),
+  ])
+  await seen('Para todos aqui').waitFor()
+  await promptBox(host).fill('')
   await openThread(other, 'Diagnóstico')
+  await expect.poll(() => promptBox(other).inputValue()).toBe('')
 
   // What is typed outside of the room stays private, even if the person goes on in the window that is in it.
-  const seen = (text: string) => second.locator('#coopLiveTyping', { hasText: text })
   await promptBox(other).pressSequentially('Só para mim')
   await expect.poll(() => promptBox(host).inputValue()).toBe('Só para mim')
   await promptBox(host).press('Backspace')

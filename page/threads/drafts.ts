@@ -110,5 +110,11 @@ export const saveTypedText = (place: Place, text: string) => {
   changeDraft(place, { text })
 }
 
+/** Whether an event of local storage says that another window has changed the text of this draft, and not only other drafts. */
+export const isDraftChange = ({ key, oldValue, newValue }: StorageEvent, place: Place) => {
+  const [before, after] = [oldValue, newValue].map(json => parseJson<Drafts>(json)?.[keyOf(place)])
+  return key === DRAFTS_KEY && before !== after
+}
+
 /** Returns what the prompt box shows after another window has changed drafts. A text that was changed here stays. */
 export const refreshedPromptText = (place: Place, text: string) => (isTyped(place, text) ? text : openDraft(place))

@@ -2,11 +2,10 @@ import { promptTextOf } from '../../chat/prompt'
 import { now } from '../../kernel/clock'
 import { redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
-import { DRAFTS_KEY } from '../../threads/drafts'
+import { isDraftChange } from '../../threads/drafts'
 import { coopSelf, type Session, sessionParts } from './session'
 
-const textIn = ({ thread }: Session) => (thread ? promptTextOf(thread) : '')
-const hasWritten = (session: Session) => !!textIn(session).trim()
+const hasWritten = ({ thread }: Session) => !!thread && !!promptTextOf(thread).trim()
 
 /**
  * Whether the prompt box still has text from before the session, or from another window, which may not be in the room. Until that
@@ -14,15 +13,11 @@ const hasWritten = (session: Session) => !!textIn(session).trim()
  */
 let isDraftHidden = false
 
-/** The text in the prompt box when something was last typed here. */
-let typedText = ''
-
 /** Shows the others what this person has typed in the prompt box. */
 export const coopPublishTyping = (text: string) => {
   const { coopSession: session } = state
   const room = session?.room
   if (!room || room.ended) return
-  typedText = textIn(session)
   isDraftHidden &&= hasWritten(session)
   if (isDraftHidden && text) return
   const { name = '', color = '' } = coopSelf() ?? {}
@@ -47,12 +42,11 @@ sessionParts.add({
   order: 40,
   begin(session, room) {
     const hideDraft = () => {
-      typedText = textIn(session)
       isDraftHidden = hasWritten(session)
     }
     hideDraft()
     // By now, the prompt box shows what another window has typed.
-    const onStorage = ({ key }: StorageEvent) => key === DRAFTS_KEY && textIn(session) !== typedText && hideDraft()
+    const onStorage = (event: StorageEvent) => isDraftChange(event, session.thread.id) && hideDraft()
     addEventListener('storage', onStorage)
     room.onEnd.push(() => removeEventListener('storage', onStorage))
     const sweep = setInterval(() => Object.keys(session.typing).length && redraw(), 3000)
