@@ -83,7 +83,7 @@ test('when the key of a company’s API stops working or its credit is used up, 
     expect.stringMatching(/^\d{4}-\d\d-\d\dT\S+ The model API vencida fails: status 401$/),
     expect.stringContaining('status 403'),
     expect.stringContaining('status 402'),
-    expect.stringContaining('http://interno-1.exemplo'),
+    expect.stringContaining('fails: The API moved to http://interno-1.exemplo'),
   ])
 })
 

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ModelProvider } from '../../common/models'
+import { fillPlaces } from '../../common/text'
 import type { CountedApi } from '../access'
 import { payerOf } from '../api/members'
 import { Refusal } from '../api/refusal'
@@ -12,6 +13,7 @@ import { listModels } from './list-models'
 import { isSameHost, type OutsideFetch } from './outside-fetch'
 import type { ApiEntry } from './provider'
 import { type StoredApi, updateModelList, withModels } from './stored-api'
+import words from './words.json'
 
 /** The owner of an API: a person by uid, an organisation by id, or the platform. */
 export type Owner = `person:${string}` | `org:${string}` | 'platform'
@@ -41,6 +43,10 @@ interface Row {
   entered_record: string | null
   entered_key: string | null
 }
+
+/** Why an API fails, in English like the rest of the log. */
+const reasonForLog = ({ refused: { error, values } }: Refusal) =>
+  fillPlaces(words.find(({ pt }) => pt === error)?.en ?? error, values)
 
 /** The environment variable that defines an API. */
 const setupName = ({ asked }: Row) => `MODEL_API_${asked.toUpperCase()}`
@@ -137,7 +143,7 @@ export const openRegistry = async ({
       if (closed) return
       await write(row, { ...record, modelsRefreshError, modelsRefreshValues })
       if (row.from_setup && modelsRefreshError !== row.record.modelsRefreshError)
-        warnOperator(`${setupName(row)} doesn't tell its models: ${error.message}`)
+        warnOperator(`${setupName(row)} doesn't tell its models: ${reasonForLog(error)}`)
     }
   }
 
@@ -211,7 +217,7 @@ export const openRegistry = async ({
       const answer = await fetchFor(row)(address, request).catch(async error => {
         if (!(error instanceof Refusal)) throw error
         const { error: kind, values, after } = error.refused
-        await warn(error.message, kind)
+        await warn(reasonForLog(error), kind)
         // The API's address, and the one that it redirects to, are for its owner only.
         const erro = values?.erro ?? (values?.endereco && 'redirect')
         const text = 'Não foi possível conectar à API ({erro}). Avise quem a administra, ou escolha outra IA.'
