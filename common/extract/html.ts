@@ -7,6 +7,9 @@ const LINES = new Set(
   'div li tr dt dd caption form fieldset figure figcaption address details summary hr option'.split(' '),
 )
 
+/** Elements whose text is struck out: a former price or amount, beside the one that replaces it. */
+const STRUCK = new Set(['s', 'strike', 'del'])
+
 /** The text that a person would read on the page. */
 export const stripHtmlToText = (source: string): string => {
   const out: string[] = []
@@ -15,6 +18,8 @@ export const stripHtmlToText = (source: string): string => {
   let pre = 0
   let raised = 0
   let raisedFrom = 0
+  let struck = 0
+  let struckFrom = 0
   const addBreaks = (name: string) => {
     breaks = Math.max(breaks, PARAGRAPHS.has(name) ? 2 : LINES.has(name) ? 1 : 0)
   }
@@ -31,6 +36,7 @@ export const stripHtmlToText = (source: string): string => {
     onopentagname(name) {
       if (name === 'pre') pre++
       if (name === 'sup' && !raised++) raisedFrom = out.length
+      if (STRUCK.has(name) && !struck++) struckFrom = out.length
       addBreaks(name)
       if (name === 'br') breaks = Math.min(breaks + 1, 2)
       if (name === 'td' || name === 'th') write(' | ')
@@ -42,6 +48,13 @@ export const stripHtmlToText = (source: string): string => {
       if (name === 'pre') pre--
       // Only now is all of the raised text known: the "1" of "[1]" may come alone.
       if (name === 'sup' && !--raised) out.push(superscript(out.splice(raisedFrom).join('')))
+      if (STRUCK.has(name) && !--struck)
+        out.push(
+          out
+            .splice(struckFrom)
+            .join('')
+            .replace(/\S(.*\S)?/s, '~~$&~~'),
+        )
       addBreaks(name)
     },
   })

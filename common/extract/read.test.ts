@@ -47,12 +47,13 @@ const pack = (parts: Record<string, string | Buffer>) => {
   return new Uint8Array(Buffer.concat([...files, ...directory, end]))
 }
 
-const workbook = (rows: string, strings = '') =>
+const workbook = (rows: string, strings = '', styles = '') =>
   pack({
     'xl/workbook.xml': '<workbook><sheets><sheet name="Plan" r:id="a"/></sheets></workbook>',
     'xl/_rels/workbook.xml.rels': '<r><Relationship Id="a" Target="worksheets/sheet1.xml"/></r>',
     'xl/worksheets/sheet1.xml': `<worksheet><sheetData>${rows}</sheetData></worksheet>`,
     'xl/sharedStrings.xml': `<sst>${strings}</sst>`,
+    'xl/styles.xml': `<styleSheet>${styles}</styleSheet>`,
   })
 
 const paragraphs = (text: string) => pack({ 'word/document.xml': `<w:document><w:body>${text}</w:body></w:document>` })
@@ -141,6 +142,12 @@ test.each<[string, string, string | Uint8Array<ArrayBuffer>, string]>([
     '3 × 10⁶ em 5 m², no 1o lote[3]',
   ],
   [
+    'struck amounts of a page as such',
+    'a.html',
+    '<p>De <s>R$ <b>100</b> </s>R$ 80; <del>5</del><ins>6</ins> dias<del> </del></p>',
+    'De ~~R$ 100~~ R$ 80; ~~5~~6 dias',
+  ],
+  [
     'raised digits of a document',
     'a.docx',
     paragraphs(
@@ -218,6 +225,16 @@ BT /F 8 Tf 20 100 Td (Chegar cedo.) Tj 0 -10 Td (Levar a chave.) Tj 0 -10 Td (Tr
       '<si><t>não</t></si><si><r><t>si</t></r><r><t>m</t></r><rPh><t>x</t></rPh></si>',
     ),
     '=== Aba Plan ===\n\n | sim | =A1+1\n0,1',
+  ],
+  [
+    'losses that a workbook tells only by their color',
+    'a.xlsx',
+    workbook(
+      '<row><c s="1"><v>-1234.5</v></c><c s="1"><v>1234.5</v></c><c s="1"><v>-0.001</v></c><c s="2"><v>-7</v></c></row>',
+      '',
+      '<numFmt numFmtId="170" formatCode="&quot;R$&quot; #,##0.00_);[Red]&quot;R$&quot; #,##0.00"/><numFmt numFmtId="171" formatCode="0 &quot;C&quot;;[Red]0 &quot;D&quot;"/><cellXfs><xf/><xf numFmtId="170"/><xf numFmtId="171"/></cellXfs>',
+    ),
+    '\n-R$ 1.234,50 | R$ 1.234,50 | R$ 0,00 | 7 D',
   ],
   [
     'a row below hundreds of thousands of empty, formatted ones',

@@ -1,4 +1,4 @@
-import { format, getFormatFromId, isDateFormat } from 'numfmt'
+import { format, formatColor, getFormatFromId, isDateFormat } from 'numfmt'
 import { walkXml } from './xml'
 import type { Package } from './zip'
 
@@ -40,6 +40,12 @@ export const newCellFormatter = async (pack: Package, from1904: boolean, languag
     const code = codes.get(styles[style]) ?? getFormatFromId(styles[style] ?? 0) ?? 'General'
     if (/^(general|@)$/i.test(code)) return plain.format(number)
     const shifted = from1904 && isDateFormat(code) ? number + DAYS_1904 : number
-    return format(code, shifted, { locale: language, throws: false, invalid: plain.format(number) }).trim()
+    const show = (one: number) =>
+      format(code, one, { locale: language, throws: false, invalid: plain.format(number) }).trim()
+    const text = show(shifted)
+    // Many workbooks show a loss like a gain, only in red.
+    const isToldByColor =
+      number < 0 && /[1-9]/.test(text) && formatColor(code, number, { throws: false }) && text === show(-number)
+    return isToldByColor ? `-${text}` : text
   }
 }
