@@ -42,6 +42,12 @@ export const checkbox = (field: unknown, label: unknown) =>
 /** The value of the field that an event comes from. */
 export const fieldValue = ({ currentTarget }: Event) => (currentTarget as HTMLInputElement).value
 
+/**
+ * A count that somebody typed, with or without separators. In a field of the type `number`, browsers take 1.000 for 1, or for
+ * nothing.
+ */
+export const typedCount = (typed: unknown) => Number(String(typed).replace(/\D/g, ''))
+
 /** For a form's submit event: the trimmed values of its fields, by their names. */
 export const formValues = ({ currentTarget }: Event): Record<string, string> =>
   Object.fromEntries(

@@ -1,7 +1,7 @@
 import './quotas.css'
 import type { Grant, Grants } from '../../../common/access'
 import type { ModelProvider } from '../../../common/models'
-import { bound, checkbox } from '../../kernel/fields'
+import { bound, checkbox, typedCount } from '../../kernel/fields'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 
@@ -10,8 +10,6 @@ export type QuotaApi = Pick<ModelProvider, 'id' | 'label' | 'kind'>
 
 const UNLIMITED: Grant = { enabled: true, dailyMessages: 0, dailyTokens: 0, dailyImages: 0 }
 const MAX_QUOTA = 1e12
-
-const wholeNumber = (typed: unknown) => Math.min(Math.max(Math.trunc(Number(typed)) || 0, 0), MAX_QUOTA)
 
 /**
  * A form for quotas, with a row for each text API and one for the pictures of all APIs. Changes go into `grants` at once. A row
@@ -32,10 +30,9 @@ export const quotaForm = (grants: Grants, apis: QuotaApi[], inherited: Grants = 
       ${amounts.map(
         ([field, unit]) => html`<label class="fine row amount" title="0 = ilimitado">
           <input
-            type="number"
-            min="0"
+            inputmode="numeric"
             ${bound(quota, field, () => {
-              quota[field] = wholeNumber(quota[field])
+              quota[field] = Math.min(typedCount(quota[field]), MAX_QUOTA)
               storeQuota()
             })}
             @change=${() => redraw()}

@@ -4,7 +4,7 @@ import { applyChanges } from '../../../common/concurrent-edits'
 import { readRoleFeatures, readSettings, saveRoleFeatures, saveSettings } from '../../../common/console/platform'
 import { callService } from '../../account/call-service'
 import { newSource, runOrAlert, type Source } from '../../account/source'
-import { bound } from '../../kernel/fields'
+import { bound, typedCount } from '../../kernel/fields'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { sendChange } from '../company/change'
@@ -79,8 +79,8 @@ const dailyLimit = ({ dailyMessages }: NonNullable<typeof limits.value>) => {
   const form = lastingEdit<{ typed: string }>('limits')
   const submit = () =>
     save(limits, form, t('✓ Limite salvo. Vale a partir de agora.'), async sent => {
-      const dailyMessages = Number.parseInt(sent.typed, 10)
-      if (!(dailyMessages >= 1)) throw new Error(t('Valor inválido.'))
+      const dailyMessages = typedCount(sent.typed)
+      if (!dailyMessages) throw new Error(t('Valor inválido.'))
       await sendChange(saveSettings, { dailyMessages })
     })
   return html`<form class="console-card daily-limit" novalidate @submit=${submit}>
@@ -93,9 +93,7 @@ const dailyLimit = ({ dailyMessages }: NonNullable<typeof limits.value>) => {
       <input
         class="field"
         id="dailyMessages"
-        type="number"
-        min="1"
-        max="100000"
+        inputmode="numeric"
         ${bound(form.fieldsFor({ typed: String(dailyMessages) }), 'typed', form.work.forget)}
       />
       ${foot(form, t('Salvar'))}
