@@ -266,3 +266,15 @@ test('each passage has the headings above it, with any kind of line ends', () =>
     'Guia › Saúde',
   ])
 })
+
+test('each passage of a workbook has the names of its sheet and columns', () => {
+  const rows = Array.from({ length: 60 }, (_, at) => `Conta ${at} | -R$ ${at},50 | pago em ${at} dias`).join('\n')
+  const sheet = (name: string) => `=== Aba ${name} ===\n\nGastos\nNome | Valor | Prazo\n${rows}`
+  const passages = cutPassages(`${sheet('Janeiro')}\n\n${sheet('Fevereiro')}`)
+  expect(passages.map(({ heads }) => heads)).toEqual([
+    'Janeiro',
+    'Janeiro › Nome | Valor | Prazo',
+    'Fevereiro',
+    'Fevereiro › Nome | Valor | Prazo',
+  ])
+})

@@ -2,7 +2,7 @@ import { limitCombiningMarks } from '../words'
 
 /** A piece of a document, short enough to go with a question and long enough to be understood by itself. */
 export interface Passage {
-  /** The headings above it, the outermost first. */
+  /** The headings above it, the outermost first, and in the middle of a table the names of its columns. */
   heads: string
   text: string
 }
@@ -43,6 +43,14 @@ const cut = (text: string, joints = JOINTS): string[] => {
   return pieces.flatMap(one => (fits(one) ? [one] : cut(one, otherJoints)))
 }
 
+/** The row of a table that names its columns: the first one that is as wide as most. Empty for other text. */
+const columnsOf = (text: string) => {
+  const rows = text.split('\n', 20)
+  const widths = rows.map(row => row.split(' | ').length)
+  const usual = [...widths].sort((a, b) => a - b)[widths.length >> 1]
+  return usual > 1 ? rows[widths.findIndex(width => width >= usual)].slice(0, 500) : ''
+}
+
 /** Unifies line ends and accents, and removes characters that databases and models don't take. */
 export const cleanText = (text: string) =>
   limitCombiningMarks(text)
@@ -68,26 +76,29 @@ export const cutPassages = (text: string): Passage[] => {
     parts = []
     words = length = 0
   }
-  const add = (part: string) => {
+  const add = (part: string, columns = '') => {
     const partWords = countWords(part)
     if (words + partWords > MAX_WORDS || length + part.length > MAX_CHARS) {
       const title = parts.length > 1 && mayBeTitle(parts.at(-1)!) ? parts.pop() : undefined
       close()
       if (title) add(title)
     }
-    if (!parts.length) heads = path.filter(Boolean).join(' › ')
+    if (!parts.length) heads = [...path, columns].filter(Boolean).join(' › ')
     parts.push(part)
     words += partWords
     length += part.length + 2
   }
   for (const block of text.split(/\n{2,}|\n(?=#{1,6} )|\n(?<=^#{1,6} .*\n)/m)) {
-    const [, depth, title] = block.match(/^(#{1,6}) +(.+)$/) ?? []
+    // The sheets of a workbook often have the same rows, each for another month or company.
+    const [, depth, title] = block.replace(/^=== Aba (.+) ===$/, '# $1').match(/^(#{1,6}) +(.+)$/) ?? []
     if (title) {
       if (words >= FEW_WORDS) close()
       path.length = Math.min(path.length, depth.length - 1)
       path[depth.length - 1] = title.slice(0, 120)
     }
-    for (const part of cut(block)) if (part.trim()) add(part.trim())
+    const pieces = cut(block)
+    const columns = pieces.length > 1 ? columnsOf(block) : ''
+    for (const [at, part] of pieces.entries()) if (part.trim()) add(part.trim(), at ? columns : '')
   }
   close()
   return passages
