@@ -171,6 +171,14 @@ export interface UploadResult {
 
 export type UploadLine = UploadProgress | UploadResult | ErrorBody
 
+const isLocale = (name: string) => {
+  try {
+    return Intl.getCanonicalLocales(name).length > 0
+  } catch {
+    return false
+  }
+}
+
 /**
  * Reads, analyses and stores a document or a web page; with the scope "chat" nothing is stored. The response is a stream of
  * `UploadLine`s, each a line of JSON. Closing the connection stops the work, unless it is being saved.
@@ -190,6 +198,8 @@ export const uploadDocument = route('/knowledge/upload', {
   skillsTexto: v.optional(exactText(100_000)),
   /** The language in which people ask about the document. */
   lang: v.fallback(v.picklist(['pt', 'en', 'es', 'ru', 'zh']), 'pt'),
+  /** The locale in which the numbers and dates of a workbook are read: 1.234 is another number in other countries. */
+  locale: v.fallback(v.optional(v.pipe(v.string(), v.maxLength(100), v.check(isLocale)), 'pt-BR'), 'pt-BR'),
   /** A text to show people instead of the analysis, such as the transcript of a conversation. */
   docMd: v.optional(v.string()),
   /** The most parts of the text to analyse. */

@@ -8,9 +8,9 @@ import { readDocument } from './read'
 
 const folder = join(import.meta.dirname, 'fixtures')
 
-const read = (name: string, bytes: Uint8Array<ArrayBuffer> | string) =>
+const read = (name: string, bytes: Uint8Array<ArrayBuffer> | string, language = 'pt-BR') =>
   readDocument(new File([bytes], name), {
-    language: 'pt-BR',
+    language,
     characterMaps: join(import.meta.dirname, '../../node_modules/pdfjs-dist/cmaps/'),
   })
 
@@ -280,6 +280,16 @@ test('tells the model and people what was left out', async () => {
   expect(twice).toMatch(
     /^\[PDF.*\.\n\[\.\.\. 4\.\d+ de 5\.\d+ caracteres omitidos\]\n\n\[\.\.\. 50 páginas omitidas\]$/,
   )
+})
+
+test.each([
+  ['en-US', '1.234 | € 1,234 | 03/02/2026'],
+  ['es-419', '1,234 | € 1.234 | 02/03/2026'],
+])('all numbers of a workbook have the separators of %s, whatever their currency', async (language, row) => {
+  const cells = '<row><c><v>1.234</v></c><c s="1"><v>1234</v></c><c s="2"><v>46083</v></c></row>'
+  const styles =
+    '<numFmt numFmtId="170" formatCode="[$€-407] #,##0"/><cellXfs><xf/><xf numFmtId="170"/><xf numFmtId="14"/></cellXfs>'
+  expect((await read('a.xlsx', workbook(cells, '', styles), language)).text).toContain(row)
 })
 
 test('nested XML entities do not fill the memory', async () => {

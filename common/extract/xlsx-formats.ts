@@ -16,6 +16,10 @@ const localDates = (language: string) => {
   ])
 }
 
+/** Without this, an amount in euros would have Germany's separators among others with the reader's own: 1.234 beside 1,234. */
+const withoutCountry = (code: string) =>
+  isDateFormat(code) ? code : code.replace(/\[\$([^\]-]*)-[\da-f]+\]/gi, (_, currency) => currency && `"${currency}"`)
+
 /** Returns a function that shows a number as the workbook does: 46083 may be a date, 0.125 a percentage. */
 export const newCellFormatter = async (pack: Package, from1904: boolean, language: string) => {
   const codes = localDates(language)
@@ -23,7 +27,7 @@ export const newCellFormatter = async (pack: Package, from1904: boolean, languag
   let inCells = false
   await walkXml(pack.read('xl/styles.xml'), {
     open(name, { numFmtId, formatCode }) {
-      if (name === 'numFmt') codes.set(Number(numFmtId), formatCode)
+      if (name === 'numFmt') codes.set(Number(numFmtId), withoutCountry(formatCode))
       else if (name === 'cellXfs') inCells = true
       else if (name === 'xf' && inCells) styles.push(Number(numFmtId ?? 0))
     },
@@ -31,17 +35,19 @@ export const newCellFormatter = async (pack: Package, from1904: boolean, languag
       if (name === 'cellXfs') inCells = false
     },
   })
-  const plain = new Intl.NumberFormat(language, { useGrouping: false, maximumSignificantDigits: 15 })
+  const digits = new Intl.NumberFormat('en-US', { useGrouping: false, maximumSignificantDigits: 15 })
+  // The browser's own rules have another decimal sign for some countries, which would mix 1.234 and 1,234 in a sheet.
+  const [, decimalSign] = format('0.0', 0, { locale: language })
+  const plain = (number: number) => digits.format(number).replace('.', decimalSign)
 
   return (value: string | boolean, style: number): string => {
     if (typeof value === 'boolean') return format('General', value, { locale: language })
     const number = Number(value)
     if (value === '' || !Number.isFinite(number)) return value
     const code = codes.get(styles[style]) ?? getFormatFromId(styles[style] ?? 0) ?? 'General'
-    if (/^(general|@)$/i.test(code)) return plain.format(number)
+    if (/^(general|@)$/i.test(code)) return plain(number)
     const shifted = from1904 && isDateFormat(code) ? number + DAYS_1904 : number
-    const show = (one: number) =>
-      format(code, one, { locale: language, throws: false, invalid: plain.format(number) }).trim()
+    const show = (one: number) => format(code, one, { locale: language, throws: false, invalid: plain(number) }).trim()
     const text = show(shifted)
     // Many workbooks show a loss like a gain, only in red.
     const isToldByColor =

@@ -158,7 +158,17 @@ const analyseAtService = async (analysis: Analysis, before = -1): Promise<Upload
   const content = file && arrayBufferToBase64(await file.arrayBuffer())
   const target = { ...place, ...(place.scope === 'thread' && { threadId: knowledgeId(thread!) }) }
   const mimeType = file?.type || 'application/octet-stream'
-  const body = { url, docMd, maxChunks, replaces, ...target, filename: name, mimeType, content }
+  const body = {
+    url,
+    docMd,
+    maxChunks,
+    replaces,
+    ...target,
+    filename: name,
+    mimeType,
+    content,
+    locale: file && navigator.language,
+  }
   // Requests from a Vault thread are refused, but the person has agreed to this one.
   const request = requestFor(isAgreed ? null : thread)
   let done = before

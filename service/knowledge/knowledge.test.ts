@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { hashOf } from '../../common/hash'
 import type { KnowledgeDocument, UploadLine } from '../../common/knowledge'
@@ -94,6 +95,20 @@ test('a thread learns from a document, answers from it, and forgets all of it on
   })
   for (const table of ['passages', 'passage_words', 'concepts', 'relations', 'knowledge_docs'])
     expect(await count(table), table).toBe(0)
+})
+
+test('the numbers of a workbook are written as where the person is', async () => {
+  api.answer = analyse
+  const ana = await newPerson()
+  const content = readFileSync('common/extract/fixtures/vendas.xlsx').toString('base64')
+  const told = async (locale: string) => {
+    const thread = { scope: 'thread', threadId: 1 }
+    await lines(await ana.post('/knowledge/upload', { ...thread, filename: 'vendas.xlsx', content, locale }))
+    return (await ask(ana, thread, 'Qual é o total das vendas?')).told
+  }
+  expect(await told('en-US')).toContain('R$ 1,234.50')
+  expect(await told('não é um lugar')).toContain('R$ 1.234,50')
+  await ana.call('/knowledge/delete', { scope: 'thread', threadId: 1 })
 })
 
 test('clearing the bases of all one’s threads leaves those of others alone', async () => {

@@ -11,6 +11,8 @@ export interface DocumentToRead {
   bytes: Uint8Array<ArrayBuffer>
   /** The address, if this was fetched from the web. */
   url?: string
+  /** The locale for the numbers and dates of a workbook. */
+  locale?: string
 }
 
 export interface ExtractedText {
@@ -26,6 +28,7 @@ const textOf = async ({
   type,
   bytes,
   url,
+  locale = 'pt-BR',
 }: DocumentToRead): Promise<{ text: string | null; reason?: string }> => {
   if (url && /html/.test(type)) {
     // Loaded only when it is needed, since it takes long to start.
@@ -33,7 +36,7 @@ const textOf = async ({
     return { text: readArticle(bytes, type) }
   }
   return readDocument(new File([bytes], name, { type }), {
-    language: 'pt-BR',
+    language: locale,
     characterMaps: `${dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'))}/cmaps/`,
     pages: 2000,
     onProgress: done => parentPort?.postMessage({ done } satisfies ReaderMessage),

@@ -108,7 +108,7 @@ export const addUpload = (backend: Backend, projects: Projects, models: Models) 
     signal: AbortSignal,
     tell: (progress: UploadProgress) => void,
   ): Promise<UploadLine> => {
-    const { scope, filename: name, mimeType, url, lang, skillsTexto, docMd, maxChunks } = upload
+    const { scope, filename: name, mimeType, url, lang, skillsTexto, docMd, maxChunks, locale } = upload
     const model = await modelForAnalysis(backend, models, caller, signal)
     tell({ fase: 'abrindo' })
     const file = url
@@ -121,7 +121,7 @@ export const addUpload = (backend: Backend, projects: Projects, models: Models) 
     const base = await ownerOf(caller, upload)
     const existing = base && (await findDocument(backend.store, base, key))
     if (existing && !mayChange(caller, base)(existing)) throw notYours()
-    const { passages, words, chars } = await extractText({ name, url, ...file }, signal)
+    const { passages, words, chars } = await extractText({ name, url, locale, ...file }, signal)
     memoryShare.getStore()?.reset()
     tell({ fase: 'texto', words, chars })
     const analysis = await analyseDocument(name, passages, model, {
