@@ -127,6 +127,7 @@ const listItem = (line: string, isDeep: boolean) => {
   const start = number && Number(number) !== 1 ? ` start="${Number(number)}"` : ''
   return {
     kind: `${isOpen ? 'open ' : isDeep ? 'deep ' : ''}${tag}` as const,
+    number: Number(number),
     words: isOpen ? words.slice(3).trimStart() : words,
     open: `<${tag} class="md-list${isDeep ? ' md-deep' : ''}" dir="auto"${start}>`,
     close: `</${tag}>`,
@@ -136,10 +137,19 @@ const listItem = (line: string, isDeep: boolean) => {
 const subList = (items: string[]) =>
   items.length ? `<ul class="md-list md-sub">${items.map(item => `<li>${item}</li>`).join('')}</ul>` : ''
 
-const itemHtml = (words: string, subItems: string[]) => {
+/**
+ * The attribute of an item whose number isn't the next one, as in a choice of clauses: 3, 7 and 12. If all items have the same
+ * number, the browser counts.
+ */
+const jumpTo = (number: number, { open, items }: Block) => {
+  const first = Number(open.match(/ start="(\d+)"/)?.[1] ?? 1)
+  return number >= 0 && number !== first && number !== first + items.length ? ` value="${number}"` : ''
+}
+
+const itemHtml = (words: string, subItems: string[], attributes: string) => {
   const done = /^\[x\]/i.test(words)
   const mark = done ? '<span class="md-check done">✓</span> ' : ''
-  return `<li>${mark}${inline(done ? words.slice(3).trimStart() : words)}${subList(subItems)}</li>`
+  return `<li${attributes}>${mark}${inline(done ? words.slice(3).trimStart() : words)}${subList(subItems)}</li>`
 }
 
 const nextStep = (words: string, subItems: string[], isStatic: boolean) =>
@@ -262,7 +272,9 @@ export const proseBlocks = (source: string, before?: Prose, isStatic = false): P
         takeLine()
         subItems.push(inline(words))
       }
-      addItem(open ? nextStep(item.words, subItems, isStatic) : itemHtml(item.words, subItems))
+      addItem(
+        open ? nextStep(item.words, subItems, isStatic) : itemHtml(item.words, subItems, jumpTo(item.number, last!)),
+      )
       continue
     }
 
