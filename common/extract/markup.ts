@@ -14,7 +14,7 @@ export const localName = (name: string) => name.slice(name.indexOf(':') + 1)
 
 /** A parser for HTML or XML that fails on documents nested too deeply. */
 export const newParser = (
-  { skip, onopentagname, onopentag, ontext, onclosetag }: Reader,
+  { skip, onopentagname, onopentag, onattribute, ontext, onclosetag }: Reader,
   xmlMode = false,
   maxDepth = MAX_DEPTH,
 ) => {
@@ -34,6 +34,11 @@ export const newParser = (
         onopentag &&
         ((...tag) => {
           if (!skipped) onopentag(...tag)
+        }),
+      onattribute:
+        onattribute &&
+        ((...attribute) => {
+          if (!skipped) onattribute(...attribute)
         }),
       ontext(text) {
         if (!skipped) ontext?.(text)

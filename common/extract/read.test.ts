@@ -142,6 +142,12 @@ test.each<[string, string, string | Uint8Array<ArrayBuffer>, string]>([
     '3 × 10⁶ em 5 m², no 1o lote[3]',
   ],
   [
+    'the cells of a page below the names of their columns, also beside merged ones',
+    'a.html',
+    '<table><tr><th rowspan="2">Loja<th colspan=2>2025<th>2026<tr><th>Jan<th>Fev<th>Jan<tr><td rowspan=2>Sul<td>1<td>2<td>3<tr><td>4<td><td>6<tr><td colspan=3>Total<td>9</table>',
+    '| Loja | 2025 | | 2026\n| | Jan | Fev | Jan\n| Sul | 1 | 2 | 3\n| | 4 | | 6\n| Total | | | 9',
+  ],
+  [
     'struck amounts of a page as such',
     'a.html',
     '<p>De <s>R$ <b>100</b> </s>R$ 80; <del>5</del><ins>6</ins> dias<del> </del></p>',
