@@ -80,3 +80,34 @@ export const lineOf = (row: Row) =>
   cellsOf(row)
     .map(({ text }) => text.trim())
     .join('   ')
+
+/** For each cell, the column of `head` that it stands in; null if one stands in none. */
+const placesIn = (head: Piece[], cells: Piece[]): number[] | null => {
+  const places: number[] = []
+  for (const { x, width } of cells) {
+    const place = head.findIndex(
+      (above, at) => at > (places.at(-1) ?? -1) && x < above.x + above.width && above.x < x + width,
+    )
+    if (place < 0) return null
+    places.push(place)
+  }
+  return places
+}
+
+/**
+ * The texts of rows, from top to bottom. A row with empty cells is written with all of them, by the fuller row above: otherwise an
+ * amount that was received would stand below "paid".
+ */
+export const textsOf = (rows: Row[]): string[] => {
+  let head: Piece[] = []
+  return rows.map((row, at) => {
+    const cells = cellsOf(row)
+    if (at && rows[at - 1].y - row.y > 4 * row.height) head = []
+    if (cells.length > 2 && cells.length >= head.length) head = cells
+    const places = cells.length > 1 && cells.length < head.length && placesIn(head, cells)
+    if (!places || places.at(-1) === places.length - 1) return lineOf(row)
+    const texts = new Array<string>(places.at(-1)! + 1).fill('')
+    for (const [index, place] of places.entries()) texts[place] = cells[index].text.trim()
+    return texts.join(' | ')
+  })
+}

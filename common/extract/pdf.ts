@@ -3,7 +3,7 @@ import { getDocument, VerbosityLevel } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import { type ReadingOptions, type ReadResult, Unreadable } from './document'
 import { joinHyphenated } from './hyphens'
 import { columnsOf } from './pdf-columns'
-import { lineOf, type Piece, type Row, rowsOf } from './pdf-lines'
+import { type Piece, type Row, rowsOf, textsOf } from './pdf-lines'
 import { piecesOf } from './pdf-pieces'
 import { joinTableCells } from './pdf-tables'
 
@@ -13,9 +13,11 @@ interface Line extends Row {
 
 /** The lines of a text in reading order. */
 const linesOf = (pieces: Piece[]): Line[] =>
-  columnsOf(pieces)
-    .flatMap(part => rowsOf(joinTableCells(part)))
-    .map(row => ({ ...row, text: lineOf(row) }))
+  columnsOf(pieces).flatMap(part => {
+    const rows = rowsOf(joinTableCells(part))
+    const texts = textsOf(rows)
+    return rows.map((row, at) => ({ ...row, text: texts[at] }))
+  })
 
 const keyOf = ({ text, y }: Line) => `${Math.round(y)} ${text}`
 

@@ -207,6 +207,14 @@ BT /F 8 Tf 20 100 Td (Chegar cedo.) Tj 0 -10 Td (Levar a chave.) Tj 0 -10 Td (Tr
     '10⁶   12 meses sem juros',
   ],
   [
+    'the amounts of a statement below "paid" or "received", whichever is empty',
+    'a.pdf',
+    pdfPage(`BT /F 10 Tf 20 160 Td (Dia) Tj 50 0 Td (Texto) Tj 100 0 Td (Pago) Tj 60 0 Td (Recebido) Tj 80 0 Td (Saldo) Tj ET
+BT /F 10 Tf 20 145 Td (1/3) Tj 50 0 Td (Ana) Tj 160 0 Td (500,00) Tj 80 0 Td (900,00) Tj ET
+BT /F 10 Tf 20 130 Td (2/3) Tj 50 0 Td (Luz) Tj 100 0 Td (200,00) Tj 140 0 Td (700,00) Tj ET`),
+    'Dia   Texto   Pago   Recebido   Saldo\n1/3 | Ana |  | 500,00 | 900,00\n2/3 | Luz | 200,00 |  | 700,00',
+  ],
+  [
     'ticked boxes of a form',
     'a.docx',
     paragraphs(
