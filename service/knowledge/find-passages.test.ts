@@ -267,14 +267,15 @@ test('each passage has the headings above it, with any kind of line ends', () =>
   ])
 })
 
-test('each passage of a workbook has the names of its sheet and columns', () => {
+test('each passage of a workbook has the names of its sheet and columns, but no values of other rows', () => {
   const rows = Array.from({ length: 60 }, (_, at) => `Conta ${at} | -R$ ${at},50 | pago em ${at} dias`).join('\n')
-  const sheet = (name: string) => `=== Aba ${name} ===\n\nGastos\nNome | Valor | Prazo\n${rows}`
-  const passages = cutPassages(`${sheet('Janeiro')}\n\n${sheet('Fevereiro')}`)
-  expect(passages.map(({ heads }) => heads)).toEqual([
+  const sheets = ['Janeiro ===\n\nGastos\nNome | 2025 | Prazo', 'Fevereiro ===\n\n# | Valor | Prazo', 'Março ===\n']
+  const passages = cutPassages(sheets.map(sheet => `=== Aba ${sheet}\n${rows}`).join('\n\n'))
+  expect([...new Set(passages.map(({ heads }) => heads))]).toEqual([
     'Janeiro',
-    'Janeiro › Nome | Valor | Prazo',
+    'Janeiro › Nome | 2025 | Prazo',
     'Fevereiro',
-    'Fevereiro › Nome | Valor | Prazo',
+    'Fevereiro › | Valor | Prazo',
+    'Março',
   ])
 })

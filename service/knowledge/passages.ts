@@ -43,12 +43,21 @@ const cut = (text: string, joints = JOINTS): string[] => {
   return pieces.flatMap(one => (fits(one) ? [one] : cut(one, otherJoints)))
 }
 
-/** The row of a table that names its columns: the first one that is as wide as most. Empty for other text. */
+/** The kind of value that a cell has, such as an amount in reais, with its column. Empty without digits. A year is a name. */
+const kindOfValue = (cell: string, column: number) =>
+  /\d/.test(cell) ? `${column} ${cell.replace(/\b(19|20)\d\d$/, 'year').replace(/[\d.,\s-]+/g, '')}` : ''
+
+/**
+ * The row of a table that names its columns: the first one that is as wide as most, if values are below it and none like them in
+ * it. Empty for other text: a row of values above each passage would be found in place of the right one.
+ */
 const columnsOf = (text: string) => {
-  const rows = text.split('\n', 20)
-  const widths = rows.map(row => row.split(' | ').length)
-  const usual = [...widths].sort((a, b) => a - b)[widths.length >> 1]
-  return usual > 1 ? rows[widths.findIndex(width => width >= usual)].slice(0, 500) : ''
+  const rows = text.split('\n', 20).map(row => row.split(' | '))
+  const usual = rows.map(({ length }) => length).sort((a, b) => a - b)[rows.length >> 1]
+  const [names, ...below] = rows.slice(rows.findIndex(({ length }) => length >= usual))
+  const kinds = new Set(below.flatMap(row => row.map(kindOfValue)).filter(Boolean))
+  const areNames = usual > 1 && kinds.size && !names.some((cell, column) => kinds.has(kindOfValue(cell, column)))
+  return areNames ? names.join(' | ').slice(0, 500) : ''
 }
 
 /** Unifies line ends and accents, and removes characters that databases and models don't take. */
@@ -90,11 +99,12 @@ export const cutPassages = (text: string): Passage[] => {
   }
   for (const block of text.split(/\n{2,}|\n(?=#{1,6} )|\n(?<=^#{1,6} .*\n)/m)) {
     // The sheets of a workbook often have the same rows, each for another month or company.
-    const [, depth, title] = block.replace(/^=== Aba (.+) ===$/, '# $1').match(/^(#{1,6}) +(.+)$/) ?? []
+    const [, marks = '', heading, sheet] = block.match(/^(?:(#{1,6}) +(.+)|=== Aba (.+) ===)$/) ?? []
+    const title = heading ?? sheet
     if (title) {
       if (words >= FEW_WORDS) close()
-      path.length = Math.min(path.length, depth.length - 1)
-      path[depth.length - 1] = title.slice(0, 120)
+      path.length = Math.min(path.length, marks.length)
+      path[marks.length] = title.slice(0, 120)
     }
     const pieces = cut(block)
     const columns = pieces.length > 1 ? columnsOf(block) : ''
