@@ -270,7 +270,7 @@ test.each([
 ])('all numbers of a workbook have the separators of %s, whatever their currency', async (language, row) => {
   const cells = '<row><c><v>1.234</v></c><c s="1"><v>1234</v></c><c s="2"><v>46083</v></c></row>'
   const styles =
-    '<numFmt numFmtId="170" formatCode="[$€-407] #,##0"/><cellXfs><xf/><xf numFmtId="170"/><xf numFmtId="14"/></cellXfs>'
+    '<numFmt numFmtId="170" formatCode="[$€-407] #,##0"/><numFmt numFmtId="171"/><cellXfs><xf/><xf numFmtId="170"/><xf numFmtId="14"/></cellXfs>'
   expect((await read('a.xlsx', workbook(cells, '', styles), language)).text).toContain(row)
 })
 

@@ -27,7 +27,7 @@ export const newCellFormatter = async (pack: Package, from1904: boolean, languag
   let inCells = false
   await walkXml(pack.read('xl/styles.xml'), {
     open(name, { numFmtId, formatCode }) {
-      if (name === 'numFmt') codes.set(Number(numFmtId), withoutCountry(formatCode))
+      if (name === 'numFmt' && formatCode) codes.set(Number(numFmtId), withoutCountry(formatCode))
       else if (name === 'cellXfs') inCells = true
       else if (name === 'xf' && inCells) styles.push(Number(numFmtId ?? 0))
     },
@@ -51,7 +51,7 @@ export const newCellFormatter = async (pack: Package, from1904: boolean, languag
     const text = show(shifted)
     // Many workbooks show a loss like a gain, only in red.
     const isToldByColor =
-      number < 0 && /[1-9]/.test(text) && formatColor(code, number, { throws: false }) && text === show(-number)
+      number < 0 && /^[^-(]*[1-9]/.test(text) && formatColor(code, number, { throws: false }) && text === show(-number)
     return isToldByColor ? `-${text}` : text
   }
 }

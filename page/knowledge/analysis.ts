@@ -11,7 +11,7 @@ import { changeFile } from '../documents/files'
 import { announce } from '../kernel/announce'
 import { arrayBufferToBase64 } from '../kernel/files'
 import { icon, rowAction, wordButton } from '../kernel/icon'
-import { t } from '../kernel/language'
+import { i18nLocale, t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
@@ -167,7 +167,7 @@ const analyseAtService = async (analysis: Analysis, before = -1): Promise<Upload
     filename: name,
     mimeType,
     content,
-    locale: file && navigator.language,
+    locale: file && i18nLocale(),
   }
   // Requests from a Vault thread are refused, but the person has agreed to this one.
   const request = requestFor(isAgreed ? null : thread)
