@@ -59,8 +59,6 @@ export interface ReadingOptions {
   characterMaps: string | (new () => { fetch(asked: { filename: string }): Promise<Uint8Array> })
   /** The most pages of a PDF that are read. */
   pages?: number
-  /** The most rows that are read of each sheet of a workbook. */
-  rows?: number
 }
 
 /** Formats a number for the Portuguese notes in a text. */

@@ -3,6 +3,8 @@ import { newCellFormatter } from './xlsx-formats'
 import { walkXml } from './xml'
 import type { Package } from './zip'
 
+/** The most rows that are read of one sheet. */
+const MAX_ROWS = 5000
 /** The most cells that are read of all sheets together. */
 const MAX_CELLS = 1_000_000
 const MAX_COLUMNS = 16_384
@@ -85,7 +87,6 @@ const readSheet = async (
   pack: Package,
   { name, part }: { name: string; part: string },
   formatCell: (value: string | boolean, style: number) => string,
-  maxRows: number,
   maxCells: number,
 ): Promise<Sheet> => {
   const sheet: Sheet = { name, rows: [], cells: 0, total: 0, isCut: false }
@@ -103,7 +104,7 @@ const readSheet = async (
       else if (element === 'row') {
         row = { number: Number(attributes.r) || row.number + 1, cells: [] }
         column = -1
-        sheet.isCut = sheet.rows.length >= maxRows || sheet.cells >= maxCells
+        sheet.isCut = sheet.rows.length >= MAX_ROWS || sheet.cells >= maxCells
       } else if (element === 'c') {
         cell = attributes
         column = attributes.r ? columnOf(attributes.r) : column + 1
@@ -197,14 +198,14 @@ const sheetText = ({ name, rows, total, isCut }: Sheet, strings: Map<number, str
 export const readXLSX = async (
   pack: Package,
   fileName: string,
-  { onProgress, language, rows: maxRows = 5000 }: ReadingOptions,
+  { onProgress, language }: ReadingOptions,
 ): Promise<ReadResult> => {
   const { sheets: parts, from1904 } = await sheetParts(pack)
   const formatCell = await newCellFormatter(pack, from1904, language)
   const sheets: Sheet[] = []
   let room = MAX_CELLS
   for (const part of parts) {
-    const sheet = await readSheet(pack, part, formatCell, maxRows, room)
+    const sheet = await readSheet(pack, part, formatCell, room)
     room -= sheet.cells
     sheets.push(sheet)
     onProgress?.(sheets.length / (parts.length + 1))

@@ -1,6 +1,5 @@
 import { deflateSync } from 'node:zlib'
 import { expect, test, vi } from 'vitest'
-import { workbook } from '../../common/extract/test-package'
 import { extractText } from './extract-text'
 
 /** A PDF whose pages all show the same long drawing, which has no text. */
@@ -36,13 +35,4 @@ test('a small file that would take hours is given up, even while it makes progre
   vi.useRealTimers()
   stop.abort(new Error('still reading'))
   expect(await read).toMatch(/danificado/)
-})
-
-test('a base takes in all rows of a long workbook', async () => {
-  const rows = Array.from({ length: 6000 }, (_, at) => `<row><c><v>${at}</v></c><c><v>7</v></c></row>`).join('')
-  const { passages } = await extractText(
-    { name: 'a.xlsx', type: '', bytes: workbook(rows) },
-    new AbortController().signal,
-  )
-  expect(passages.at(-1)!.text).toMatch(/5999 \| 7$/)
 })

@@ -39,7 +39,6 @@ const textOf = async ({
     language: locale,
     characterMaps: `${dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'))}/cmaps/`,
     pages: 2000,
-    rows: 100_000,
     onProgress: done => parentPort?.postMessage({ done } satisfies ReaderMessage),
   })
 }
