@@ -167,6 +167,8 @@ export interface UploadResult {
   charsTotal: number
   /** Less than `charsTotal` if the document was too long, or a part failed. Searches find all of the text nevertheless. */
   charsAnalyzed: number
+  /** Why a part of the file is neither analysed nor found by searches, such as the last rows of a long sheet; to be translated by `t`. */
+  missing?: string
 }
 
 export type UploadLine = UploadProgress | UploadResult | ErrorBody

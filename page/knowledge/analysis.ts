@@ -206,14 +206,14 @@ const analyseAtService = async (analysis: Analysis, before = -1): Promise<Upload
 }
 
 /** The part of a result that analyses on this device have too. */
-type AnalysisResult = Pick<UploadResult, 'nodes' | 'edges' | 'scope' | 'charsTotal' | 'charsAnalyzed'>
+type AnalysisResult = Pick<UploadResult, 'nodes' | 'edges' | 'scope' | 'charsTotal' | 'charsAnalyzed' | 'missing'>
 
-const resultText = ({ nodes: n, edges: m, scope, charsTotal, charsAnalyzed }: AnalysisResult) =>
+const resultText = ({ nodes: n, edges: m, scope, ...text }: AnalysisResult) =>
   scope === 'chat'
     ? t('Pronto! Resumo da URL publicado no chat.')
     : t('Pronto! {n} conceitos, {m} relações.', { n, m }) +
       (scope === 'project' ? t(' Compartilhado na base do projeto.') : '') +
-      partialAnalysisText(charsAnalyzed, charsTotal)
+      partialAnalysisText(text)
 
 const baseOf = ({ thread, place }: Analysis): Base | null =>
   place.scope === 'project' ? place : place.scope === 'thread' ? ownBase(thread!) : null

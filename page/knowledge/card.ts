@@ -47,7 +47,8 @@ declare module '../threads/message' {
 const moduleState = ownState('analysisCards', () => ({ transcripts: new Map() as Map<string, string> }))
 
 /** What was learnt, in one sentence. */
-const statsOf = ({ name, url, scope, project: proj, nodes: n, edges: m, charsTotal, charsAnalyzed }: AnalysisCard) => {
+const statsOf = (card: AnalysisCard) => {
+  const { name, url, scope, project: proj, nodes: n, edges: m } = card
   const text =
     scope === 'chat'
       ? 'analisada para o chat (sem guardar na base).'
@@ -60,12 +61,16 @@ const statsOf = ({ name, url, scope, project: proj, nodes: n, edges: m, charsTot
           : proj
             ? '"{name}" entrou na base do projeto "{proj}": {n} conceitos, {m} relações.'
             : '"{name}" entrou na base do projeto: {n} conceitos, {m} relações.'
-  return t(text, { name, proj, n, m }) + partialAnalysisText(charsAnalyzed, charsTotal)
+  return t(text, { name, proj, n, m }) + partialAnalysisText(card)
 }
 
-/** Says how much of a text was analysed, if that isn't all of it. */
-export const partialAnalysisText = (analysed: number, total: number) =>
-  analysed < total ? t(' Texto parcial: {a}/{b} caracteres.', { a: analysed, b: total }) : ''
+/** Says how much of a text was analysed, if that isn't all of it, and whether the file has even more. */
+export const partialAnalysisText = ({
+  charsAnalyzed: a,
+  charsTotal: b,
+  missing,
+}: Pick<UploadResult, 'charsAnalyzed' | 'charsTotal' | 'missing'>) =>
+  (a < b ? t(' Texto parcial: {a}/{b} caracteres.', { a, b }) : '') + (missing ? ` ${t(missing)}` : '')
 
 const TYPES: Record<string, string> = {
   processo: 'Processo',
@@ -113,7 +118,7 @@ const titleOf = (card: AnalysisCard) => {
     ? t('Conversa da thread "{titulo}" analisada e adicionada à base desta thread: {n} conceitos, {m} relações.', {
         n,
         m,
-      }) + partialAnalysisText(card.charsAnalyzed, card.charsTotal)
+      }) + partialAnalysisText(card)
     : t('Análise de {file} — {stats}', { stats: statsOf(card) })
   const [before, after] = title.split(/\{(?:titulo|file)\}/)
   return html`${before}<strong>${conversation || card.name}</strong>${after}`

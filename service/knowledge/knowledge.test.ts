@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
+import { REASONS } from '../../common/extract/document'
 import { hashOf } from '../../common/hash'
 import type { KnowledgeDocument, UploadLine } from '../../common/knowledge'
 import { type ScriptedRequest, says, startScriptedApi } from '../../journeys/scripted-api'
@@ -109,6 +110,13 @@ test('the numbers of a workbook are written as where the person is', async () =>
   expect(await told('en-US')).toContain('R$ 1,234.50')
   expect(await told('não é um lugar')).toContain('R$ 1.234,50')
   await ana.call('/knowledge/delete', { scope: 'thread', threadId: 1 })
+})
+
+test('people are told that only a part of a long file was read', async () => {
+  api.answer = analyse
+  const where = { scope: 'chat', maxChunks: 1 }
+  const long = (await upload(await newPerson(), where, 'Os gatos dormem. '.repeat(240_000))).at(-1)
+  expect(long).toMatchObject({ fim: true, missing: REASONS.partial })
 })
 
 test('clearing the bases of all one’s threads leaves those of others alone', async () => {

@@ -1,6 +1,7 @@
 import { createRequire } from 'node:module'
 import { dirname } from 'node:path'
 import { parentPort } from 'node:worker_threads'
+import { REASONS } from '../../common/extract/document'
 import { readDocument } from '../../common/extract/read'
 import { cleanText, countWords, cutPassages, type Passage } from './passages'
 
@@ -19,6 +20,8 @@ export interface ExtractedText {
   passages: Passage[]
   words: number
   chars: number
+  /** Why the file has more text than this, for people. */
+  missing?: string
 }
 
 export type ReaderMessage = { done: number } | { read: ExtractedText } | { reason: string }
@@ -49,9 +52,10 @@ const EMPTY = /^\[.*\]\s*\(sem texto[^)]*\)$/
 parentPort!.on('message', async (document: DocumentToRead) => {
   const { text, reason } = await textOf(document)
   const clean = cleanText(text ?? '')
+  const missing = reason === REASONS.misnamed ? undefined : reason
   parentPort!.postMessage(
     (clean && !EMPTY.test(clean)
-      ? { read: { passages: cutPassages(clean), words: countWords(clean), chars: clean.length } }
+      ? { read: { passages: cutPassages(clean), words: countWords(clean), chars: clean.length, missing } }
       : { reason: reason ?? 'Não foi possível extrair texto do arquivo.' }) satisfies ReaderMessage,
   )
 })

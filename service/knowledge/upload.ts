@@ -121,7 +121,7 @@ export const addUpload = (backend: Backend, projects: Projects, models: Models) 
     const base = await ownerOf(caller, upload)
     const existing = base && (await findDocument(backend.store, base, key))
     if (existing && !mayChange(caller, base)(existing)) throw notYours()
-    const { passages, words, chars } = await extractText({ name, url, locale, ...file }, signal)
+    const { passages, words, chars, missing } = await extractText({ name, url, locale, ...file }, signal)
     memoryShare.getStore()?.reset()
     tell({ fase: 'texto', words, chars })
     const analysis = await analyseDocument(name, passages, model, {
@@ -158,6 +158,7 @@ export const addUpload = (backend: Backend, projects: Projects, models: Models) 
       scope,
       charsTotal,
       charsAnalyzed,
+      missing,
     }
   }
 
