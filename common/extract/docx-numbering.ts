@@ -12,6 +12,9 @@ interface Level {
   isLegal?: boolean
 }
 
+/** Whether a `w:val` switches its element off. Without one, the element is on. */
+export const isOff = (value: string) => /^(0|false|off)$/.test(value)
+
 const letters = (value: number) => String.fromCharCode(97 + ((value - 1) % 26)).repeat(Math.ceil(value / 26))
 
 const roman = (value: number) => {
@@ -61,7 +64,7 @@ export const newListNumbering = async (pack: Package) => {
       else if (current && name === 'numFmt') current.kind = value
       else if (current && name === 'lvlText') current.text = value ?? ''
       else if (current && name === 'lvlRestart') current.restartingLevels = Number(value)
-      else if (current && name === 'isLgl') current.isLegal = !/^(0|false|off)$/.test(value)
+      else if (current && name === 'isLgl') current.isLegal = !isOff(value)
     },
   })
 

@@ -1,5 +1,5 @@
 import { inOneLine, MAX_TEXT, type ReadingOptions, type ReadResult, shortened, superscript } from './document'
-import { newListNumbering } from './docx-numbering'
+import { isOff, newListNumbering } from './docx-numbering'
 import { walkXml } from './xml'
 import type { Package } from './zip'
 
@@ -14,8 +14,6 @@ const FORM_SIGNS: Record<string, Record<string, string>> = {
   Wingdings: { FE: '☑', FD: '☒', A8: '☐', '6F': '☐', FC: '✓', FB: '✗' },
   'Wingdings 2': { 52: '☑', 53: '☒', 54: '☒', A3: '☐', 50: '✓', '4F': '✗' },
 }
-
-const isOff = (value: string) => /^(0|false|off)$/.test(value)
 
 interface ListPlace {
   id?: string

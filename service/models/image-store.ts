@@ -4,7 +4,7 @@ import { openQueues } from '../queues'
 import type { Store } from '../store'
 
 /** Milliseconds that a picture is kept. The page tells people so beside each. */
-const KEPT_MS = 24 * 60 * 60 * 1000
+export const PICTURE_KEPT_MS = 24 * 60 * 60 * 1000
 
 /** Bytes that an account's pictures may take. Beyond that, the oldest are removed. */
 const MAX_ACCOUNT_BYTES = 512 * 1024 * 1024
@@ -30,7 +30,7 @@ export const openPictureStore = async (store: Store) => {
           from pictures where owner = ?
         ) where together > ?
       )`,
-      [Date.now() - KEPT_MS, owner, MAX_ACCOUNT_BYTES],
+      [Date.now() - PICTURE_KEPT_MS, owner, MAX_ACCOUNT_BYTES],
     )
     const sql = `delete from picture_parts where rowid in
       (select rowid from picture_parts where id not in (select id from pictures) limit 8)`
@@ -58,7 +58,7 @@ export const openPictureStore = async (store: Store) => {
     async find(id: string) {
       const sql = 'select type, made_at, bytes from pictures where id = ?'
       const [row] = (await store.execute(sql, [id])).rows
-      const msLeft = row ? row.made_at + KEPT_MS - Date.now() : 0
+      const msLeft = row ? row.made_at + PICTURE_KEPT_MS - Date.now() : 0
       if (msLeft <= 0) return null
       async function* parts() {
         let { bytes } = row

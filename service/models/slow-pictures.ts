@@ -7,9 +7,7 @@ import { Refusal } from '../api/refusal'
 import { asRefusal } from '../api/route'
 import { report } from '../log'
 import type { Store } from '../store'
-
-/** Milliseconds for which the outcome can be asked, as long as the picture itself is kept. */
-const KEPT_MS = 24 * 60 * 60 * 1000
+import { PICTURE_KEPT_MS } from './image-store'
 
 /** Milliseconds between two signs of life, and without any after which the copy of the service that made a picture has ended. */
 const SIGN_EVERY_MS = 10_000
@@ -59,7 +57,7 @@ export const openSlowPictures = async (store: Store, usage: Usage) => {
       const now = Date.now()
       await store.batch(
         [
-          ['delete from slow_pictures where alive_at < ?', [now - KEPT_MS]],
+          ['delete from slow_pictures where alive_at < ?', [now - PICTURE_KEPT_MS]],
           ['insert into slow_pictures values (?, ?, null, ?)', [task, JSON.stringify(usageKey), now]],
         ],
         'write',
@@ -87,7 +85,7 @@ export const openSlowPictures = async (store: Store, usage: Usage) => {
         const sql = 'select alive_at, outcome from slow_pictures where task = ?'
         const [row] = (await store.execute(sql, [task])).rows
         if (!row) return null
-        if (row.outcome) return row.alive_at < Date.now() - KEPT_MS ? null : JSON.parse(row.outcome)
+        if (row.outcome) return row.alive_at < Date.now() - PICTURE_KEPT_MS ? null : JSON.parse(row.outcome)
         // After the machine has slept, the signs of this copy are late.
         if (row.alive_at < Date.now() - GONE_AFTER_MS && !underWay.has(task)) await end(task, failed(serviceEnded()))
         else if (Date.now() > until) return { status: 'RUNNING' }
