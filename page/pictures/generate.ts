@@ -7,7 +7,7 @@ import { errorInRecord } from '../chat/stream'
 import { translatedError } from '../kernel/language'
 
 const POLL_EVERY_MS = 5000
-/** About two minutes. */
+/** Two to four minutes, since the service may wait for the picture before it answers. */
 const MAX_POLLS = 24
 
 /**

@@ -59,7 +59,7 @@ const newRevision = () => Math.random().toString(36).slice(2)
 const isIdTaken = (thread: Thread, stored: Thread) =>
   !!recordHomes.get(thread)?.isNew && (!thread.syncId || stored.syncId !== thread.syncId)
 
-const isBeingAnswered = (thread: Thread) => thread.messages.some(message => message.isStreaming)
+const hasStreamingMessage = (thread: Thread) => thread.messages.some(message => message.isStreaming)
 
 /** Threads with changes that this window has yet to write: all of the thread, or only some of its messages. */
 const unwrittenChanges = new WeakMap<Thread, 'whole' | Set<ChatMessage>>()
@@ -87,7 +87,7 @@ const mergeRecord = (thread: Thread, { revision, record }: NonNullable<Found>): 
   // The thread has a record, so it isn't deleted after all.
   awaitingRemoval.delete(thread)
   const { unsent, updatedTs } = record
-  if (unwrittenChanges.has(thread) || isBeingAnswered(thread)) {
+  if (unwrittenChanges.has(thread) || hasStreamingMessage(thread)) {
     if (unwrittenChanges.has(thread)) stampChanges(thread, record)
     const fields = changedFields(thread, JSON.parse(home.known ?? '{}'))
     const joined = mergeThreads(thread, record, fields)
@@ -220,7 +220,7 @@ const awaitingRemoval = new WeakSet<Thread>()
 
 /** Removes a thread that another device or window has deleted. If it is being answered, it stays until the answer has ended. */
 export const removeDeletedThread = (thread: Thread) => {
-  if (isBeingAnswered(thread)) return void awaitingRemoval.add(thread)
+  if (hasStreamingMessage(thread)) return void awaitingRemoval.add(thread)
   remoteChanges.tell(thread, true)
   // If the record has a later change, that may have followed the deletion. The thread then reappears, and the sync decides anew.
   const { updatedTs } = thread
