@@ -38,15 +38,26 @@ export const removeFromRoom = ({ room, turnHolder }: Session, id: string) =>
 /** Frees the turn of somebody who doesn't give it back. */
 export const takeTurnBack = ({ room }: Session) => room!.write({ turn: freeTurn(room!, true) })
 
+/** The present host's name, and what they ask of the next one, with everything that follows from it. */
+export const hostQuestionTexts = ({ thread, meta }: Session) => {
+  const question = t(
+    'quer passar a liderança desta sessão para você. Quem entrar depois como convidado usa os modelos da sua conta.',
+  )
+  const aboutAgents = t(
+    'Quem está na sala vê o que o agente faz em todos os seus projetos, também nos que você abrir depois.',
+  )
+  return [coopParticipant(meta.host)?.name || t('Alguém'), thread ? question : `${question} ${aboutAgents}`]
+}
+
 /** Asks this person on every screen if they want to become the host, once the present one has chosen them. */
 export const hostQuestion = () => {
   const { coopSession: session } = state
   if (!session?.room || session.isOver || session.meta.next !== session.selfId) return nothing
+  const [name, question] = hostQuestionTexts(session)
   return html`<aside class="over coop-invite-card" id="coopLeadQuestion">
     <p>
       ${icon('crown')}
-      <span><strong>${coopParticipant(session.meta.host)?.name || t('Alguém')}</strong> <span>quer passar a liderança desta sessão para você. Quem entrar depois como convidado usa os modelos da sua conta.</span>
-        ${session.thread ? nothing : html`<span>Quem está na sala vê o que o agente faz em todos os seus projetos, também nos que você abrir depois.</span>`}</span>
+      <span><strong>${name}</strong> ${question}</span>
     </p>
     <div class="row">
       <button class="btn go small" @click=${() => answer(session, true)}>Aceitar</button>

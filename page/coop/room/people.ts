@@ -9,6 +9,7 @@ import { checkLocalServerOnline } from '../../threads/kind'
 import { saveThread } from '../../threads/store'
 import { isDefaultThreadTitle, type Thread } from '../../threads/thread'
 import { ownColor, type ParticipantRecords } from './colors'
+import { hostQuestionTexts } from './hosting'
 import { coopApplyGuestKind, coopEndSession, pendingEntry } from './lifecycle'
 import { leaveRoom, type Room, wasRemoved } from './room'
 import {
@@ -108,12 +109,7 @@ const followMeta = (session: Session, room: Room, meta: RoomMeta | null) => {
           }),
     )
   }
-  if (meta.next === session.selfId && candidate !== meta.next) {
-    const name = coopParticipant(meta.host)?.name || t('Alguém')
-    const question =
-      'quer passar a liderança desta sessão para você. Quem entrar depois como convidado usa os modelos da sua conta.'
-    announce(`${name} ${t(question)}`)
-  }
+  if (meta.next === session.selfId && candidate !== meta.next) announce(hostQuestionTexts(session).join(' '))
   if (isMine && previousHost === meta.host && candidate && !meta.next && coopParticipant(candidate)) {
     coopToast(t('{nome} prefere não liderar agora.', { nome: coopParticipant(candidate)!.name }))
   }
