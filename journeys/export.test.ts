@@ -264,6 +264,8 @@ test('a Vault thread is exported only after a warning, and its content doesn’t
   await page.locator('input[type=file]').setInputFiles(saved)
   const question = page.getByRole('dialog').filter({ hasText: 'o que for importado vai para a nuvem' })
   await question.waitFor()
+  // An Enter that is pressed by mistake sends nothing.
+  await expect.poll(() => question.locator('button:focus').innerText()).toBe('Cancelar')
   expect(api.requests).toHaveLength(before)
   await question.getByRole('button', { name: 'Importar' }).click()
   await reads(page, 'Memória importada do arquivo')

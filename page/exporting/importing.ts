@@ -141,7 +141,7 @@ export const importMemoryFromFile = async (file: File, target: Thread) => {
     const question = t(
       'Esta conversa era privada (Modo Cofre), e a thread aberta é Sincronizada: o que for importado vai para a nuvem.\n\nImportar mesmo assim?',
     )
-    if (!(await askConfirmation(question, t('Importar')))) return
+    if (!(await askConfirmation(question, t('Importar'), true))) return
   }
   const said = text.trim()
   if (!said) return showAlert(t('Não foi possível extrair conteúdo do arquivo.'))

@@ -22,7 +22,7 @@ const confirmCreation = async (flow: TaskFlow) => {
       'Enviar esta task para o {app}?\n\nEsta thread é privada (Modo Cofre). O título, a descrição, o responsável e o prazo que estão no formulário saem deste aparelho e vão, pelo servidor do Velmora, para o {app}. O resto da conversa fica aqui.',
       { app },
     )
-    if (!(await askConfirmation(question, t('Enviar')))) return false
+    if (!(await askConfirmation(question, t('Enviar'), true))) return false
   }
   if (!flow.mayExist) return true
   const question = t(
