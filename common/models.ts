@@ -81,6 +81,11 @@ const ApiId = v.pipe(
 export const MAX_MODELS = 3000
 export const ModelId = trimmedText(200)
 
+const NO_CHAT = /(^|[-_/:.])(embed\w*|whisper|tts|dall-e|image|moderation|rerank\w*|transcribe|realtime|sora)\b/i
+
+/** Whether a model may hold a conversation, by its id. Most lists of models, also those of local servers, name others as well. */
+export const mayChat = (id: string) => !NO_CHAT.test(id)
+
 const Model = v.union([
   ModelId,
   v.pipe(

@@ -20,7 +20,10 @@ test.each([
   // LM Studio answers every path with status 200.
   [
     'LM Studio',
-    { '/api/tags': { error: 'Unexpected' }, '/v1/models': { data: [{ id: 'qwen3:8b' }, { id: 'gemma3:4b' }] } },
+    {
+      '/api/tags': { error: 'Unexpected' },
+      '/v1/models': { data: ['text-embedding-nomic-embed-text-v1.5', 'qwen3:8b', 'gemma3:4b'].map(id => ({ id })) },
+    },
   ],
 ])('the models of %s are found', async (_, answers: Record<string, unknown>) => {
   vi.stubGlobal('fetch', async (address: string) => {

@@ -1,4 +1,5 @@
 import { parseJson } from '../../common/json'
+import { mayChat } from '../../common/models'
 import { t, translatedError } from '../kernel/language'
 import { readLocal, writeLocal } from '../kernel/local-storage'
 import { redraw } from '../kernel/markup'
@@ -105,7 +106,8 @@ const listAt = async (address: string, signal: AbortSignal) => {
   const list = models ?? data
   if (!Array.isArray(list)) throw new Error('Catálogo local inválido.')
   // Requests need the id; a model that has one may have a display name, too.
-  return catalogoModelIds(list.filter(one => !isForEmbeddings(one)).map(one => one?.id || one?.name || one?.model))
+  const ids = list.filter(one => !isForEmbeddings(one)).map(one => one?.id || one?.name || one?.model)
+  return catalogoModelIds(ids).filter(mayChat)
 }
 
 /** The models of a local server. Ollama lists them in a form of its own, most other servers in OpenAI's. */

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import * as v from 'valibot'
-import { MAX_MODELS, ModelId, type ModelProvider } from '../../common/models'
+import { MAX_MODELS, ModelId, type ModelProvider, mayChat } from '../../common/models'
 import { Refusal } from '../api/refusal'
 import { readJson } from '../json'
 import { apiErrorIn, refusesKey } from './api-errors'
@@ -12,14 +12,11 @@ export type ApiEndpoint = Pick<ModelProvider, 'baseUrl' | 'protocol' | 'kind'>
 /** Milliseconds for a model list. Lists are read one after the other, so a slow one delays the rest. */
 const TIMEOUTS = { silenceTimeoutMs: 10_000, timeoutMs: 30_000 }
 
-/** Models in a vendor's list that can't hold a conversation. */
-const NO_CHAT = /(^|[-_/:.])(embed\w*|whisper|tts|dall-e|image|moderation|rerank\w*|transcribe|realtime|sora)\b/i
-
 const PICTURES = /image|dall-e|\bwan\d|flux|diffusion|\bsdxl?\b/i
 
 /** The models that do the work of this kind of API. If no name sounds like pictures, an image API keeps all of them. */
 const ofKind = (kind: ApiEndpoint['kind'], ids: string[]) => {
-  if (kind !== 'image') return ids.filter(id => !NO_CHAT.test(id))
+  if (kind !== 'image') return ids.filter(mayChat)
   const pictures = ids.filter(id => PICTURES.test(id))
   return pictures.length ? pictures : ids
 }
