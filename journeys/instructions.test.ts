@@ -62,6 +62,31 @@ test('a SuperAdmin adds an API for everybody and chooses the default model', asy
   await expect.poll(() => page.getByLabel('Modelo: Modo Texto').inputValue()).toBe('modelo-b')
 })
 
+test('in Code mode, the prompt box names the model for code, which answers until another one is selected', async () => {
+  await page.getByLabel('IA: Modo Código').selectOption('casa')
+  const saved = page.waitForResponse(answer => !!answer.request().postData()?.includes('modelo-a'))
+  await page.getByLabel('Modelo: Modo Código').selectOption('modelo-a')
+  await saved
+  await press('Voltar ao app')
+  await newThread(page, 'Programa')
+  const chip = page.getByTitle(/^Configurações da IA/)
+  const answersTo = async (question: string) => {
+    await send(page, question)
+    await page.getByText(`Você disse: ${question}`).waitFor()
+    await waitForReply(page)
+    return api.requests.find(asked => asked.question === question)!.body.model
+  }
+  await chip.getByText('modelo-b').waitFor()
+  await chip.click()
+  await page.getByRole('combobox', { name: 'Modo' }).selectOption('codigo')
+  await chip.getByText('modelo-a').waitFor()
+  expect(await answersTo('Ordene')).toBe('modelo-a')
+  await chip.click()
+  await page.getByRole('option', { name: 'modelo-b' }).click()
+  await chip.getByText('modelo-b').waitFor()
+  expect(await answersTo('Inverta')).toBe('modelo-b')
+})
+
 test('saved instructions are sent with the next request while they are switched on', async () => {
   const text = 'Cite a norma ABNT quando fizer sentido.'
   await openConsole('Plataforma', 'Instruções & apps')

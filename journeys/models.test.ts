@@ -101,7 +101,7 @@ test('a person can add an API: its test shows what is wrong, and its models join
   await close()
 })
 
-test('a second API with the same id doesn’t replace the first', async () => {
+test('a second API with the same id doesn’t replace the first, and the prompt box tells their models apart', async () => {
   const second = page.locator('.api').filter({ hasText: 'Outra da Ana' })
   await openSettings('IA')
   await page.getByRole('button', { name: 'Adicionar API' }).click()
@@ -109,10 +109,11 @@ test('a second API with the same id doesn’t replace the first', async () => {
   await page.getByLabel('ID', { exact: true }).fill('da-ana')
   await page.getByLabel('Nome exibido').fill('Outra da Ana')
   await page.getByLabel('Endpoint (URL completa)').fill(`${api.url}/v1/chat/completions`)
-  await page.getByLabel('Chave da API').fill('sk-outra')
+  await page.getByLabel('Chave da API').fill(KEY)
   await page.getByRole('button', { name: 'Salvar API' }).click()
   await second.waitFor()
   expect(await row().count()).toBe(1)
+  await expect.poll(() => chip().textContent()).toContain('modelo-b · Modelos da Ana · ')
   await second.getByTitle('Remover').click()
   await page.getByRole('dialog').last().getByRole('button', { name: 'Remover' }).click()
   await second.waitFor({ state: 'detached' })

@@ -10,15 +10,7 @@ import { newMenu } from '../kernel/menu'
 import { state } from '../kernel/state'
 import { newTable, type Piece, pieces } from '../kernel/table'
 import { modelOfLastStart } from '../models/features'
-import {
-  chooseProvider,
-  getCurrentImageModel,
-  getCurrentImageProvider,
-  getCurrentModel,
-  getCurrentProvider,
-  getProviderById,
-  isImageMode,
-} from '../models/providers'
+import { chooseProvider, getProviderById, getProviderModels, isImageMode } from '../models/providers'
 import { oferecerRamoPrivado } from '../threads/branch'
 import {
   getImageRatioSize,
@@ -31,7 +23,7 @@ import {
 } from '../threads/modes'
 import { activeThread, isVault, type Thread } from '../threads/thread'
 import { EFFORTS, type Effort, effortWebSalvo, onEffortChange } from './effort'
-import { focusModel, modelList } from './model-list'
+import { focusModel, modelList, nextAi, offeredProviders } from './model-list'
 
 const MODES = { texto: 'Texto', codigo: 'Código', imagem: 'Imagem' }
 
@@ -43,17 +35,20 @@ export const aiMenuParts = newTable<Piece & { says?: () => string | undefined }>
 /** Whether the model is still unknown, since the account's APIs are loading. A Vault thread doesn't need them. */
 const isWaiting = () => fbAuthAvailable() && !state.providersRegistroCarregado && !isVault(activeThread())
 
-const chosenModel = () => {
-  if (isWaiting()) return isImageMode() ? '' : modelOfLastStart()
-  return isImageMode()
-    ? getCurrentImageModel() || getCurrentImageProvider()?.name
-    : getCurrentModel() || getCurrentProvider()?.name
+/** The model for the next prompt, and its API if another one has a model of the same name. */
+const namesOfAi = () => {
+  if (isWaiting()) return [isImageMode() ? '' : modelOfLastStart()]
+  const { provider, model } = nextAi()
+  if (!model) return [provider?.name]
+  const isElsewhere = offeredProviders().some(one => one !== provider && getProviderModels(one).includes(model))
+  return [model, isElsewhere && provider?.name]
 }
 
 /** The model and settings for the next prompt, in a few words. The model comes first: a narrow box has room for little more. */
 const summary = () => {
-  const model = chosenModel()
+  const [model, api] = namesOfAi()
   const parts = [
+    api,
     t(MODES[state.currentMode]),
     capital(effortWebSalvo()),
     ...aiMenuParts.rows.map(choice => choice.says?.()),

@@ -12,13 +12,24 @@ import {
   getProviderModels,
   isImageMode,
 } from '../models/providers'
-import type { Provider } from '../models/settings'
+import { isLocal, type Provider } from '../models/settings'
 import { activeThread, isVault } from '../threads/thread'
+import { requestFor } from './request'
 
-const currentProvider = () => (isImageMode() ? getCurrentImageProvider() : getCurrentProvider())
+/** The API and the model that answer the next prompt. In Code mode, the account may have others than the selected ones. */
+export const nextAi = (): { provider: Provider | null; model: string } => {
+  if (isImageMode()) return { provider: getCurrentImageProvider(), model: getCurrentImageModel() }
+  const selected = getCurrentProvider()
+  // The start screen begins a private thread for the person's own server.
+  if (isLocal(selected)) return { provider: selected, model: getCurrentModel() }
+  const { provider, model } = requestFor(activeThread() ?? null)
+  return { provider: state.localSettings.providers.find(one => one.provider === provider) ?? null, model }
+}
+
+const selectedProvider = () => (isImageMode() ? getCurrentImageProvider() : getCurrentProvider())
 
 /** The APIs for the current mode. A Vault thread has only the person's own model server. */
-const offeredProviders = (): Provider[] => {
+export const offeredProviders = (): Provider[] => {
   if (isImageMode()) return state.localSettings.imageProviders
   const current = getCurrentProvider()
   return isVault(activeThread()) && current ? [current] : state.localSettings.providers
@@ -61,12 +72,11 @@ const handleKey = (event: KeyboardEvent) => {
 
 /** All models for the next prompt, by API. `pickProvider` selects another API, or may refuse to; `close` runs after a choice. */
 export const modelList = (pickProvider: (id: string, model: string) => void, close: () => void) => {
-  const current = currentProvider()
-  const model = isImageMode() ? getCurrentImageModel() : getCurrentModel()
+  const { provider: current, model } = nextAi()
 
   const pick = (provider: Provider, id: string) => {
-    if (provider !== current) pickProvider(provider.id, id)
-    if (provider === currentProvider()) chooseModel(id)
+    if (provider !== selectedProvider()) pickProvider(provider.id, id)
+    if (provider === selectedProvider()) chooseModel(id)
     close()
   }
 
