@@ -7,8 +7,8 @@ import { HARNESS_NAME } from './harness-name'
 declare module '../kernel/state' {
   interface State {
     /**
-     * The running engine, and the model API that it was started with; null while none runs. All projects share it. On the private
-     * channel, it keeps the address of the person's model server that it was started with.
+     * The running engine, and the model API that answers it; null while none runs. All projects share it. On the private channel,
+     * it keeps the address of the person's model server that it was started with.
      */
     codeMotor: { id: EngineId; provedor: CodeProvider; localUrl?: string | null } | null
     /**

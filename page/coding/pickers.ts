@@ -56,7 +56,7 @@ export const knowledgePicker = () => {
 /** All models that can be chosen, those of the private channel last. */
 export const modelChoices = () => {
   const { codeMotor: engine, codeUsandoLocal: isEngineLocal } = state
-  // A running engine keeps the API that it was started with.
+  // On the private channel, a running engine keeps the models that it was started with.
   const cloud = engine && !isEngineLocal ? engine.provedor : cloudProvider()
   const local = engine && isEngineLocal ? engine.provedor : localProvider()
   const localIds = local ? modelIds(local) : []

@@ -78,7 +78,14 @@ const startEngine = async (project: CodeProjectState) => {
   await subscribe()
   // The person may have chosen the other channel for the next folder since they closed this one.
   if (isClosed(project)) return endEngine()
-  state.codeMotor = { id, provedor, localUrl: started.localUrl }
+  state.codeMotor = {
+    id,
+    localUrl: started.localUrl,
+    // The service has the account's current API answer, also if that has changed since this start.
+    get provedor() {
+      return (!started.local && cloudProvider()) || provedor
+    },
+  }
   // The engine's actual channel: the person may have chosen the other one since this start, or since one before a reload.
   state.codeUsandoLocal = started.local
 }

@@ -1,16 +1,20 @@
 import type { AccessMode, EngineId } from '../../common/coding'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
+import { onCatalogo } from '../models/providers'
 import { askEngine, sendSetting } from './engine'
 import {
   chooseAccess,
   chooseChannel,
   chooseEngine,
   chooseModel,
+  cloudProvider,
   codeAcessoRotulo,
   codeAcessoSalvo,
+  codeEscolherModelo,
   codeMotorEscolhido,
   codeMotorRotulo,
+  modelIds,
 } from './engine-choices'
 import { activeProject, type CodeProjectState, codeHaTrabalhoEmVoo } from './project'
 import { projectCloses, turnEnds } from './project-events'
@@ -42,6 +46,18 @@ const changeModel = async (project: CodeProjectState, id: string) => {
 }
 turnEnds.on(project => {
   if (project.modeloPedido) void changeModel(project, project.modeloPedido)
+})
+
+// The account may have got another API for coding, or that API other models: sessions whose model is gone continue with another.
+onCatalogo(registry => {
+  const { codeMotor: engine, codeUsandoLocal: isLocal } = state
+  if (!registry || !engine || isLocal || !cloudProvider()) return
+  const ids = modelIds(engine.provedor)
+  for (const project of state.codeProjetos.values()) {
+    const { sessionId, modeloId } = project
+    if (sessionId && modeloId && ids.length && !ids.includes(modeloId))
+      void changeModel(project, codeEscolherModelo(engine.provedor, engine.id))
+  }
 })
 
 /** Selects a model, and with it the channel. Another channel needs a restart, since an engine talks to one server only. */
