@@ -46,7 +46,13 @@ test('dropped files are read and sent with prompts, also after a reload', async 
   api.answer = says('Li tudo.')
   const service = await startVelmora({
     VELMORA_DATA: temporaryFolder(),
-    MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'k', models: ['modelo-a'], vision: true }),
+    MODEL_API_NUVEM: JSON.stringify({
+      baseUrl: `${api.url}/v1`,
+      apiKey: 'k',
+      models: ['modelo-a'],
+      vision: true,
+      visionModel: 'modelo-que-vê',
+    }),
   })
   const page = await (await newDevice()).newPage()
   await signInNewAccount(page, service.url, ana, service.invite)
@@ -88,7 +94,13 @@ test('dropped files are read and sent with prompts, also after a reload', async 
   for (const part of ['O guarda-vidas cuida da praia', 'data:image/png;base64,', 'converta para .xlsx']) {
     expect(sent).toContain(part)
   }
-  expect(api.requests.findLast(({ body }) => body.stream)?.body.temperature).toBeUndefined()
+  const { model, temperature } = api.requests.findLast(({ body }) => body.stream)!.body
+  expect({ model, temperature }).toEqual({ model: 'modelo-que-vê' })
+  // The thread's next prompts go there, too.
+  await page
+    .getByTitle(/^Configurações da IA/)
+    .getByText('modelo-que-vê')
+    .waitFor()
 
   await page.reload()
   const shown = conversation(page).getByRole('img', { name: 'tela.png' })

@@ -15,14 +15,15 @@ import {
 import { isLocal, type Provider } from '../models/settings'
 import { activeThread, isVault } from '../threads/thread'
 import { requestFor } from './request'
+import { withVisionIfNeeded } from './vision'
 
-/** The API and the model that answer the next prompt. In Code mode, the account may have others than the selected ones. */
+/** The API and the model that answer the next prompt. For code and for threads with pictures, they may not be the selected ones. */
 export const nextAi = (): { provider: Provider | null; model: string } => {
   if (isImageMode()) return { provider: getCurrentImageProvider(), model: getCurrentImageModel() }
   const selected = getCurrentProvider()
   // The start screen begins a private thread for the person's own server.
   if (isLocal(selected)) return { provider: selected, model: getCurrentModel() }
-  const { provider, model } = requestFor(activeThread() ?? null)
+  const { provider, model } = withVisionIfNeeded(requestFor(activeThread() ?? null))
   return { provider: state.localSettings.providers.find(one => one.provider === provider) ?? null, model }
 }
 
