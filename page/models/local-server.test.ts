@@ -25,11 +25,12 @@ test.each([
       '/v1/models': { data: ['text-embedding-nomic-embed-text-v1.5', 'qwen3:8b', 'gemma3:4b'].map(id => ({ id })) },
     },
   ],
-])('the models of %s are found', async (_, answers: Record<string, unknown>) => {
+  ['llama.cpp, from a folder,', { '/v1/models': { data: [{ id: '/image/qwen3.gguf' }] } }, ['/image/qwen3.gguf']],
+])('the models of %s are found', async (_, answers: Record<string, unknown>, expected = ['qwen3:8b', 'gemma3:4b']) => {
   vi.stubGlobal('fetch', async (address: string) => {
     const answer = answers[address.slice('http://casa:1234'.length)]
     return answer ? Response.json(answer) : new Response('{}', { status: 404 })
   })
   const url = normalizarLocalUrl(' casa:1234/v1/ ')
-  expect(await listLocalModels(url, AbortSignal.timeout(1000))).toEqual(['qwen3:8b', 'gemma3:4b'])
+  expect(await listLocalModels(url, AbortSignal.timeout(1000))).toEqual(expected)
 })

@@ -106,8 +106,10 @@ const listAt = async (address: string, signal: AbortSignal) => {
   const list = models ?? data
   if (!Array.isArray(list)) throw new Error('Catálogo local inválido.')
   // Requests need the id; a model that has one may have a display name, too.
-  const ids = list.filter(one => !isForEmbeddings(one)).map(one => one?.id || one?.name || one?.model)
-  return catalogoModelIds(ids).filter(mayChat)
+  const ids = catalogoModelIds(list.filter(one => !isForEmbeddings(one)).map(one => one?.id || one?.name || one?.model))
+  const forChats = ids.filter(mayChat)
+  // llama.cpp names its only model after the file, whose folder may sound like something else.
+  return forChats.length ? forChats : ids
 }
 
 /** The models of a local server. Ollama lists them in a form of its own, most other servers in OpenAI's. */
