@@ -52,7 +52,8 @@ export const askApi = async (
   if (ask.search && provider.nativeSearch && provider.thinking === 'qwen') body.enable_search = true
   const settings = createHash('sha256').update(JSON.stringify([temperature, max_tokens, own]))
   const fixes = newRequestFixes(body, `${provider.id} ${model} ${settings.digest('base64url')}`)
-  const apiAndModel = `${provider.id} ${model}`
+  // A new key has limits of its own.
+  const apiAndModel = `${provider.id} ${model} ${key}`
   const retryUntil = Date.now() + RETRY_SECONDS * 1000
   if (ask.isSideJob && sideJobDelay(apiAndModel)) throw tooManyRequests(sideJobDelay(apiAndModel))
   let delaySeconds = 0

@@ -97,6 +97,22 @@ test('the stream is kept alive while a model thinks, and a late error still arri
   expect(await answer.text()).toMatch(/^\n+data: \{"error":"Esta API recebeu pedidos demais/)
 })
 
+test('whoever replaces the key of an API at its rate limit doesn’t wait for the old key’s limit to pass', async () => {
+  const save = (apiKey: string) => ana.call('/me/llm-save', { ...JSON.parse(setup()), id: 'minha', apiKey })
+  const answerWith = async (signal?: AbortSignal) =>
+    (await ana.post('/chat', { ...ask, provider: 'minha' }, { signal })).text()
+  const stop = new AbortController()
+  await save('sk-gratis')
+  api.answer = asked => {
+    asked.refuse(429, {}, { 'retry-after': '3' })
+    setTimeout(() => stop.abort(), 100)
+  }
+  await expect(answerWith(stop.signal)).rejects.toThrow()
+  await save('sk-paga')
+  api.answer = says('Olá')
+  expect(await answerWith()).not.toContain('velmora_rest')
+})
+
 test('the depth of thinking is sent in the fields of each vendor', async () => {
   api.answer = says('ok')
   const sent = async (changes: object) => {
