@@ -62,7 +62,7 @@ test('a SuperAdmin adds an API for everybody and chooses the default model', asy
   await expect.poll(() => page.getByLabel('Modelo: Modo Texto').inputValue()).toBe('modelo-b')
 })
 
-test('in Code mode, the prompt box names the model for code, which answers until another one is selected', async () => {
+test('in Code mode, the prompt box names the model for code, which answers there whatever is selected', async () => {
   await page.getByLabel('IA: Modo Código').selectOption('casa')
   const saved = page.waitForResponse(answer => !!answer.request().postData()?.includes('modelo-a'))
   await page.getByLabel('Modelo: Modo Código').selectOption('modelo-a')
@@ -83,8 +83,8 @@ test('in Code mode, the prompt box names the model for code, which answers until
   expect(await answersTo('Ordene')).toBe('modelo-a')
   await chip.click()
   await page.getByRole('option', { name: 'modelo-b' }).click()
-  await chip.getByText('modelo-b').waitFor()
-  expect(await answersTo('Inverta')).toBe('modelo-b')
+  expect(await answersTo('Inverta')).toBe('modelo-a')
+  expect(await chip.textContent()).toContain('modelo-a')
 })
 
 test('saved instructions are sent with the next request while they are switched on', async () => {

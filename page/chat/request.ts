@@ -49,8 +49,8 @@ export const requestFor = (thread: Thread | null, work?: AiMode): ModelRequest =
     localUrl: normalizarLocalUrl(state.LOCAL_LLM_URL),
     epoch: state.featuresEpoch,
   }
-  // The account may have a separate AI for code, too. It never replaces the person's own server, or what they selected for code.
-  const kind = work ?? (mode === 'codigo' && !state.hasChosenCodeAi ? mode : undefined)
+  // The account may have a separate AI for code, too. It never replaces the person's own server.
+  const kind = work ?? (mode === 'codigo' ? mode : undefined)
   const modeAi = kind && channel === 'cloud' ? aiModo(kind) : null
   if (!modeAi?.p) return request
   const chosen = state.localSettings.providers.find(one => one.provider === modeAi.p)

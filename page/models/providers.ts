@@ -17,8 +17,6 @@ declare module '../kernel/state' {
     currentImageModelId: string
     /** Whether the person has selected an image API or its model since the page was opened. Until then, the default is selected. */
     hasChosenImageAi: boolean
-    /** Whether the person has selected an API or a model in Code mode. Until then, the account's AI for code answers there. */
-    hasChosenCodeAi: boolean
     /** The account's registry of APIs, from which the lists are made; null until it has loaded. */
     llmProviders: ModelProvider[] | null
     /** True once the account's registry has loaded. Before, the chat list holds only the local channel. */
@@ -33,7 +31,6 @@ accountState(() => ({
   currentImageProviderId: null,
   currentImageModelId: '',
   hasChosenImageAi: false,
-  hasChosenCodeAi: false,
   llmProviders: null,
   providersRegistroCarregado: false,
   catalogoLocalAutomatico: false,
@@ -90,7 +87,6 @@ const applySelection = (change: (choice: Selection) => void) => {
   state.aiModoTextoAplicado = true
   state.catalogoLocalAutomatico = false
   state.hasChosenImageAi ||= isImageMode()
-  state.hasChosenCodeAi ||= state.currentMode === 'codigo' && !catalogoEmCofre()
   change(isImageMode() ? IMAGE : CHAT)
   redraw()
 }
