@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { beforeAll, expect } from 'vitest'
 import { type Coder, environmentFor, OWN_ENGINE_BUTTON, startCoder, startPlannedModel } from './coder'
 import { ana, newTestSequence } from './kit'
-import { calls, later, type ScriptedApi, type ScriptedRequest, says, startScriptedApi } from './scripted-api'
+import { calls, later, type ScriptedApi, type ScriptedRequest, says } from './scripted-api'
 
 const test = newTestSequence()
 
@@ -132,25 +132,4 @@ test('a computer whose device token was revoked gets a new one when its agent ne
   await page.locator('.said').last().getByText('Pronto.').waitFor()
   await showDevices()
   expect(await devices.count()).toBe(1)
-})
-
-test('when the person adds an API that takes over the coding agents, open sessions continue with its model', async () => {
-  const { page, ask, idle } = coder
-  const own = await startScriptedApi(['modelo-c'])
-  own.answer = says('Sou outro.')
-  await page.getByRole('banner').getByTitle('Fechar').click()
-  await page.getByRole('button', { name: 'Configurações' }).click()
-  await page.getByRole('tab', { name: 'IA', exact: true }).click()
-  await button('Adicionar API').click()
-  await page.getByLabel('Fornecedor').selectOption('Outro (endpoint próprio)')
-  await page.getByLabel('ID', { exact: true }).fill('minha')
-  await page.getByLabel('Endpoint (URL completa)').fill(`${own.url}/v1`)
-  await button('Salvar API').click()
-  await page.locator('.api').filter({ hasText: 'modelo-c' }).waitFor()
-  await page.getByRole('button', { name: 'Fechar' }).last().click()
-  await page.getByRole('button', { name: OWN_ENGINE_BUTTON }).click()
-  await page.getByText('Modelo agora é modelo-c').waitFor()
-  await ask('Quem é você?')
-  await idle()
-  await page.getByText('Sou outro.').waitFor()
 })

@@ -6,7 +6,7 @@ import { beforeAll, expect } from 'vitest'
 import { type Coder, environmentFor, OPENCODE_STAND_IN, type Step, startCoder, startPlannedModel } from './coder'
 import type { Computer, Desktop } from './computer'
 import { ana, bruno, newGate, newTestSequence } from './kit'
-import { calls, later, type ScriptedApi, says } from './scripted-api'
+import { calls, later, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
 const test = newTestSequence()
 
@@ -529,4 +529,42 @@ test('a sign-out ends the agents, and the next account sees nothing of them', as
   await page.getByText('Continuar de onde parou').waitFor()
   await project('loja').click()
   await page.getByText('Tudo pronto em').waitFor()
+})
+
+test('when the account gets or loses an API for coding, open projects continue with a model that is there', async () => {
+  const own = await startScriptedApi(['modelo-c'])
+  own.answer = says('Sou outro.')
+  const openApis = async () => {
+    await leave()
+    await button('Configurações').click()
+    await page.getByRole('tab', { name: 'IA', exact: true }).click()
+  }
+  const returnTo = async (engine: string) => {
+    await button('Fechar').last().click()
+    await page.getByRole('button', { name: engine }).click()
+  }
+  const ownApi = page.locator('.api').filter({ hasText: 'modelo-c' })
+  await openApis()
+  await button('Adicionar API').click()
+  await page.getByLabel('Fornecedor').selectOption('Outro (endpoint próprio)')
+  await page.getByLabel('ID', { exact: true }).fill('minha')
+  await page.getByLabel('Endpoint (URL completa)').fill(`${own.url}/v1`)
+  await button('Salvar API').click()
+  await ownApi.waitFor()
+  await returnTo(OWN_ENGINE_BUTTON)
+  await page.getByText('Modelo agora é modelo-c').waitFor()
+  await ask('Quem é você?')
+  await said('Sou outro.').waitFor()
+  await idle()
+
+  // `opencode` only knows the models that it was started with.
+  await leave()
+  await page.getByRole('button', { name: 'Código/Terminal' }).click()
+  await page.getByText('minha · modelo-c · motor opencode').waitFor()
+  await openApis()
+  await ownApi.getByTitle('Remover').click()
+  await page.getByRole('dialog').last().getByRole('button', { name: 'Remover' }).click()
+  await ownApi.waitFor({ state: 'detached' })
+  await returnTo('Código/Terminal')
+  await page.getByText('nuvem · modelo-a · motor opencode').waitFor()
 })

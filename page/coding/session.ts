@@ -81,9 +81,10 @@ const startEngine = async (project: CodeProjectState) => {
   state.codeMotor = {
     id,
     localUrl: started.localUrl,
-    // The service has the account's current API answer, also if that has changed since this start.
+    // The service has the account's current API answer, also if that has changed since this start. But `opencode` only knows the
+    // models that it was started with.
     get provedor() {
-      return (!started.local && cloudProvider()) || provedor
+      return (id === 'harness' && !started.local && cloudProvider()) || provedor
     },
   }
   // The engine's actual channel: the person may have chosen the other one since this start, or since one before a reload.

@@ -48,17 +48,26 @@ turnEnds.on(project => {
   if (project.modeloPedido) void changeModel(project, project.modeloPedido)
 })
 
-// The account may have got another API for coding, or that API other models: sessions whose model is gone continue with another.
-onCatalogo(registry => {
+/**
+ * Has sessions whose model is gone continue with another one: the account may have got another API for coding, or that API other
+ * models. If the engine knows none of them, it needs a restart, which waits until no agent works any more.
+ */
+const replaceLostModels = () => {
   const { codeMotor: engine, codeUsandoLocal: isLocal } = state
-  if (!registry || !engine || isLocal || !cloudProvider()) return
-  const ids = modelIds(engine.provedor)
-  for (const project of state.codeProjetos.values()) {
-    const { sessionId, modeloId } = project
-    if (sessionId && modeloId && ids.length && !ids.includes(modeloId))
-      void changeModel(project, codeEscolherModelo(engine.provedor, engine.id))
-  }
-})
+  const api = cloudProvider()
+  if (!engine || isLocal || !api?.models.length) return
+  const ids = modelIds(api)
+  const lost = [...state.codeProjetos.values()].filter(
+    ({ sessionId, modeloId }) => sessionId && modeloId && !ids.includes(modeloId),
+  )
+  if (!lost.length) return
+  const known = modelIds(engine.provedor)
+  const models = ids.filter(id => known.includes(id))
+  if (models.length)
+    for (const project of lost) void changeModel(project, codeEscolherModelo({ ...api, models }, engine.id))
+  else if (!codeHaTrabalhoEmVoo()) void restartEngine('Subindo o motor de código...')
+}
+onCatalogo(replaceLostModels)
 
 /** Selects a model, and with it the channel. Another channel needs a restart, since an engine talks to one server only. */
 export const codeTrocarModelo = async (id: string, isLocal: boolean) => {
@@ -106,6 +115,7 @@ export const codeServidorMudou = () => {
 }
 // Afterwards, since the project goes on with its queue first.
 for (const event of [turnEnds, projectCloses]) event.on(() => queueMicrotask(codeServidorMudou))
+turnEnds.on(() => queueMicrotask(replaceLostModels))
 
 /** Sets what the agent may do without asking. It applies at once, even during a turn. */
 export const codeTrocarAcesso = (mode: AccessMode) => {
