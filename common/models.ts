@@ -83,7 +83,7 @@ export const ModelId = trimmedText(200)
 
 const NO_CHAT = /(^|[-_/:.])(embed\w*|whisper|tts|dall-e|image|moderation|rerank\w*|transcribe|realtime|sora)\b/i
 
-/** Whether a model may hold a conversation, by its id. Most lists of models, also those of local servers, name others as well. */
+/** Whether a model sounds by its id as if it could hold a conversation. Most APIs also list others. */
 export const mayChat = (id: string) => !NO_CHAT.test(id)
 
 const Model = v.union([

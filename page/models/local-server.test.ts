@@ -20,17 +20,13 @@ test.each([
   // LM Studio answers every path with status 200.
   [
     'LM Studio',
-    {
-      '/api/tags': { error: 'Unexpected' },
-      '/v1/models': { data: ['text-embedding-nomic-embed-text-v1.5', 'qwen3:8b', 'gemma3:4b'].map(id => ({ id })) },
-    },
+    { '/api/tags': { error: 'Unexpected' }, '/v1/models': { data: [{ id: 'qwen3:8b' }, { id: 'gemma3:4b' }] } },
   ],
-  ['llama.cpp, from a folder,', { '/v1/models': { data: [{ id: '/image/qwen3.gguf' }] } }, ['/image/qwen3.gguf']],
-])('the models of %s are found', async (_, answers: Record<string, unknown>, expected = ['qwen3:8b', 'gemma3:4b']) => {
+])('the models of %s are found', async (_, answers: Record<string, unknown>) => {
   vi.stubGlobal('fetch', async (address: string) => {
     const answer = answers[address.slice('http://casa:1234'.length)]
     return answer ? Response.json(answer) : new Response('{}', { status: 404 })
   })
   const url = normalizarLocalUrl(' casa:1234/v1/ ')
-  expect(await listLocalModels(url, AbortSignal.timeout(1000))).toEqual(expected)
+  expect(await listLocalModels(url, AbortSignal.timeout(1000))).toEqual(['qwen3:8b', 'gemma3:4b'])
 })

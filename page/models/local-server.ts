@@ -48,9 +48,11 @@ export const blockedServerError = (url: string) => {
 }
 
 /** Gives the local channel the models of the local server. */
-export const aplicarCatalogoLocal = (url: string, models: string[]) => {
+export const aplicarCatalogoLocal = (url: string, listed: string[]) => {
   const local = state.localSettings.providers.find(one => one.provider === 'local')
-  if (!local || !models.length) return
+  if (!local || !listed.length) return
+  // The first model is the default. Those whose names don't sound like chats come last, but stay on offer: people name their own.
+  const models = [...listed.filter(mayChat), ...listed.filter(id => !mayChat(id))]
   const selected = getCurrentProvider() === local
   // Until a server has listed its models, the selected one is a placeholder that nobody chose.
   const isFirst = !local.catalogUrl
@@ -106,10 +108,7 @@ const listAt = async (address: string, signal: AbortSignal) => {
   const list = models ?? data
   if (!Array.isArray(list)) throw new Error('Catálogo local inválido.')
   // Requests need the id; a model that has one may have a display name, too.
-  const ids = catalogoModelIds(list.filter(one => !isForEmbeddings(one)).map(one => one?.id || one?.name || one?.model))
-  const forChats = ids.filter(mayChat)
-  // llama.cpp names its only model after the file, whose folder may sound like something else.
-  return forChats.length ? forChats : ids
+  return catalogoModelIds(list.filter(one => !isForEmbeddings(one)).map(one => one?.id || one?.name || one?.model))
 }
 
 /** The models of a local server. Ollama lists them in a form of its own, most other servers in OpenAI's. */

@@ -144,3 +144,15 @@ test('a missing local model is only reported if the local server had offered it 
   expect(listed('a', 'b')).toEqual(['a', 0])
   expect(listed('b')).toEqual(['b', 1])
 })
+
+test('a local server’s default model is one for chats, and the others stay on offer', () => {
+  const local = localChannel()
+  state.localSettings.providers = [local]
+  aplicarCatalogoLocal('http://localhost:1234', [
+    'text-embedding-nomic-embed-text-v1.5',
+    'qwen3-image-prompts',
+    'qwen3',
+  ])
+  expect(getCurrentModel()).toBe('qwen3')
+  expect(local.models).toContain('qwen3-image-prompts')
+})
