@@ -81,7 +81,7 @@ const columnBounds = (cells: Piece[], middle: number) => {
 
 /** Splits a page into parts in reading order: a title over two columns, the left column, the right one. */
 export const columnsOf = (pieces: Piece[], depth = 0): Piece[][] => {
-  const cells = depth < 4 && pieces.length < MAX_PIECES ? rowsOf(pieces).flatMap(cellsOf) : []
+  const cells = depth < 4 && pieces.length < MAX_PIECES ? rowsOf(pieces).flatMap(row => cellsOf(row)) : []
   const middle = cells.length < 8 ? null : gutterOf(cells)
   if (middle === null) return [pieces]
 

@@ -53,16 +53,16 @@ export const rowsOf = (pieces: Piece[]): Row[] => {
 
 /**
  * Splits a row into cells where the gap is clearly wider than the row's blanks, which are all wide in justified text. Letters
- * that were placed one by one have no blank between them.
+ * that were placed one by one have no blank between them. A table's row can have narrow gaps that are all alike.
  */
-export const cellsOf = ({ pieces, y, height }: Row): Piece[] => {
+export const cellsOf = ({ pieces, y, height }: Row, isTable = false): Piece[] => {
   const cells: Piece[] = []
   const gaps = pieces.map((piece, at) => (at ? piece.x - pieces[at - 1].x - pieces[at - 1].width : 0) / height)
   const blank = Math.min(...gaps.filter(gap => gap > 0.13))
   pieces.forEach((piece, at) => {
     const gap = gaps[at]
     const cell = cells.at(-1)
-    const apart = gap > 2.5 || (gap > 0.9 && gap > 1.5 * blank) || (gap > 0.6 && pieces[at - 1]?.ends)
+    const apart = gap > (isTable ? 0.7 : 2.5) || (gap > 0.9 && gap > 1.5 * blank) || (gap > 0.6 && pieces[at - 1]?.ends)
     if (!cell || apart) cells.push({ ...piece })
     else {
       const isRaised = gap <= 0.13 && piece.height < RAISED_HEIGHT * height && piece.y > y + 0.15 * height
@@ -81,33 +81,45 @@ export const lineOf = (row: Row) =>
     .map(({ text }) => text.trim())
     .join('   ')
 
-/** For each cell, the column of `head` that it stands in; null if one stands in none. */
+/** For each cell, the one column of `head` that it stands in; null if there is a cell with none or several, or two share one. */
 const placesIn = (head: Piece[], cells: Piece[]): number[] | null => {
-  const places: number[] = []
-  for (const { x, width } of cells) {
-    const place = head.findIndex(
-      (above, at) => at > (places.at(-1) ?? -1) && x < above.x + above.width && above.x < x + width,
-    )
-    if (place < 0) return null
-    places.push(place)
-  }
-  return places
+  const places = cells.map(({ x, width }) => {
+    const isAbove = (above: Piece) => x < above.x + above.width && above.x < x + width
+    const place = head.findIndex(isAbove)
+    return place === head.findLastIndex(isAbove) ? place : -1
+  })
+  return places.every((place, at) => place > (places[at - 1] ?? -1)) ? places : null
 }
 
 /**
- * The texts of rows, from top to bottom. A row with empty cells is written with all of them, by the fuller row above: otherwise an
- * amount that was received would stand below "paid".
+ * The texts of rows, from top to bottom. A table that leaves out cells in the middle of a row is written with all of them:
+ * otherwise an amount that was received would stand below "paid".
  */
 export const textsOf = (rows: Row[]): string[] => {
+  const texts = rows.map(lineOf)
   let head: Piece[] = []
-  return rows.map((row, at) => {
-    const cells = cellsOf(row)
-    if (at && rows[at - 1].y - row.y > 4 * row.height) head = []
-    if (cells.length > 2 && cells.length >= head.length) head = cells
-    const places = cells.length > 1 && cells.length < head.length && placesIn(head, cells)
-    if (!places || places.at(-1) === places.length - 1) return lineOf(row)
-    const texts = new Array<string>(places.at(-1)! + 1).fill('')
-    for (const [index, place] of places.entries()) texts[place] = cells[index].text.trim()
-    return texts.join(' | ')
-  })
+  let table: { at: number; cells: Piece[]; places: number[] }[] = []
+  const endTable = () => {
+    const hasGaps = table.some(({ places }) => places.at(-1)! - places[0] >= places.length)
+    // Lines of a form or a résumé only stand at the left and at the right, whatever is above them.
+    if (!hasGaps || new Set(table.slice(1).flatMap(({ places }) => places)).size < 3) return
+    for (const { at, cells, places } of table) {
+      const written = new Array<string>(places.at(-1)! + 1).fill('')
+      for (const [index, place] of places.entries()) written[place] = cells[index].text.trim()
+      texts[at] = written.join(' | ')
+    }
+  }
+  for (const [at, row] of rows.entries()) {
+    const cells = cellsOf(row, true)
+    const isFar = at > 0 && rows[at - 1].y - row.y > 4 * row.height
+    const places = isFar ? null : placesIn(head, cells)
+    if (places && cells.length > 1) table.push({ at, cells, places })
+    else if (isFar || cells.length > 2) {
+      endTable()
+      head = cells.length > 2 ? cells : []
+      table = head.length ? [{ at, cells, places: [...cells.keys()] }] : []
+    }
+  }
+  endTable()
+  return texts
 }

@@ -212,7 +212,15 @@ BT /F 8 Tf 20 100 Td (Chegar cedo.) Tj 0 -10 Td (Levar a chave.) Tj 0 -10 Td (Tr
     pdfPage(`BT /F 10 Tf 20 160 Td (Dia) Tj 50 0 Td (Texto) Tj 100 0 Td (Pago) Tj 60 0 Td (Recebido) Tj 80 0 Td (Saldo) Tj ET
 BT /F 10 Tf 20 145 Td (1/3) Tj 50 0 Td (Ana) Tj 160 0 Td (500,00) Tj 80 0 Td (900,00) Tj ET
 BT /F 10 Tf 20 130 Td (2/3) Tj 50 0 Td (Luz) Tj 100 0 Td (200,00) Tj 140 0 Td (700,00) Tj ET`),
-    'Dia   Texto   Pago   Recebido   Saldo\n1/3 | Ana |  | 500,00 | 900,00\n2/3 | Luz | 200,00 |  | 700,00',
+    'Dia | Texto | Pago | Recebido | Saldo\n1/3 | Ana |  | 500,00 | 900,00\n2/3 | Luz | 200,00 |  | 700,00',
+  ],
+  [
+    'the lines of a form as they stand, also below one with more fields',
+    'a.pdf',
+    pdfPage(`BT /F 10 Tf 20 160 Td (Ana Lima) Tj 130 0 Td (Belo Horizonte) Tj 130 0 Td (31 9999) Tj ET
+BT /F 10 Tf 20 145 Td (Analista) Tj 260 0 Td (2020) Tj ET
+BT /F 10 Tf 20 130 Td (Monitora) Tj 260 0 Td (2018) Tj ET`),
+    'Ana Lima   Belo Horizonte   31 9999\nAnalista   2020\nMonitora   2018',
   ],
   [
     'ticked boxes of a form',
