@@ -72,6 +72,8 @@ export const stripHtmlToText = (source: string): string => {
       if (name === 'br') breaks = Math.min(breaks + 1, 2)
       if (name === 'table') tables.push(newTable())
       const table = tables.at(-1)
+      // No cell spans rows of the next part of the table, whatever it says.
+      if (table && ['thead', 'tbody', 'tfoot'].includes(name)) table.reach = []
       if (name === 'tr' && table) Object.assign(table, { row: table.row + 1, next: 0, written: 0 })
       if (name === 'td' || name === 'th') beginCell(table)
     },

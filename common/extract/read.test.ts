@@ -148,6 +148,12 @@ test.each<[string, string, string | Uint8Array<ArrayBuffer>, string]>([
     '| Loja | 2025 | | 2026\n| | Jan | Fev | Jan\n| Sul | 1 | 2 | 3\n| | 4 | | 6\n| Total | | | 9',
   ],
   [
+    'the cells below a heading that spans more rows than there are headings',
+    'a.html',
+    '<table><thead><tr><th rowspan=2>Loja<th>2025<tbody><tr><td>Sul<td>1</table>',
+    '| Loja | 2025\n| Sul | 1',
+  ],
+  [
     'struck amounts of a page as such',
     'a.html',
     '<p>De <s>R$ <b>100</b> </s>R$ 80; <del>5</del><ins>6</ins> dias<del> </del></p>',
