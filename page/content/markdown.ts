@@ -138,12 +138,14 @@ const subList = (items: string[]) =>
   items.length ? `<ul class="md-list md-sub">${items.map(item => `<li>${item}</li>`).join('')}</ul>` : ''
 
 /**
- * The attribute of an item whose number isn't the next one, as in a choice of clauses: 3, 7 and 12. If all items have the same
- * number, the browser counts.
+ * The attribute of an item whose number isn't the next one, as in a choice of clauses: 3, 7 and 12. The items after it have one,
+ * too. If all items have the same number, the browser counts.
  */
 const jumpTo = (number: number, { open, items }: Block) => {
+  const value = ` value="${number}"`
+  if (items.at(-1)?.startsWith('<li value=')) return value
   const first = Number(open.match(/ start="(\d+)"/)?.[1] ?? 1)
-  return number >= 0 && number !== first && number !== first + items.length ? ` value="${number}"` : ''
+  return number >= 0 && number !== first && number !== first + items.length ? value : ''
 }
 
 const itemHtml = (words: string, subItems: string[], attributes: string) => {
