@@ -42,11 +42,15 @@ export const checkbox = (field: unknown, label: unknown) =>
 /** The value of the field that an event comes from. */
 export const fieldValue = ({ currentTarget }: Event) => (currentTarget as HTMLInputElement).value
 
+/** For the attribute `pattern`: a count as people type it, also with separators, as in 1.000, 1 000 or 10,00,000. */
+export const COUNT_PATTERN = String.raw`\s*\d{1,3}((?<mark>[.,'’\s])(\d{2,3}\k<mark>)*\d{3})?\s*|\s*\d+\s*`
+
 /**
- * A count that somebody typed, with or without separators. In a field of the type `number`, browsers take 1.000 for 1, or for
- * nothing.
+ * A count that somebody typed; 0 if nothing, and NaN if it is none, such as 1,5. In a field of the type `number`, browsers take
+ * 1.000 for 1, or for nothing.
  */
-export const typedCount = (typed: unknown) => Number(String(typed).replace(/\D/g, ''))
+export const typedCount = (typed: unknown) =>
+  new RegExp(`^(${COUNT_PATTERN})?$`).test(String(typed)) ? Number(String(typed).replace(/\D/g, '')) : Number.NaN
 
 /** For a form's submit event: the trimmed values of its fields, by their names. */
 export const formValues = ({ currentTarget }: Event): Record<string, string> =>

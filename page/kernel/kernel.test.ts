@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { typedCount } from './fields'
 import { iconeLucide } from './icon-names'
 import { countryChoices, fmtDateTime, I18N_LANGS, i18nDetect, setLanguage, t } from './language'
 import { state } from './state'
@@ -81,4 +82,20 @@ test.each([
   [42, '42'],
 ])('%s is escaped', (value, text) => {
   expect(escapeHtml(value)).toBe(text)
+})
+
+test.each([
+  ['1000', 1000],
+  ['1.000', 1000],
+  ['1,000,000', 1_000_000],
+  [' 12 000 ', 12_000],
+  ['10,00,000', 1_000_000],
+  ['1.5', Number.NaN],
+  ['1,5', Number.NaN],
+  ['1.000,00', Number.NaN],
+  ['1e3', Number.NaN],
+  ['-5', Number.NaN],
+  ['１０', Number.NaN],
+])('a count typed as %s is what was meant, or none', (typed, count) => {
+  expect(typedCount(typed)).toBe(count)
 })

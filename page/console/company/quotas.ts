@@ -1,7 +1,7 @@
 import './quotas.css'
 import type { Grant, Grants } from '../../../common/access'
 import type { ModelProvider } from '../../../common/models'
-import { bound, checkbox, typedCount } from '../../kernel/fields'
+import { bound, COUNT_PATTERN, checkbox, typedCount } from '../../kernel/fields'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 
@@ -31,8 +31,11 @@ export const quotaForm = (grants: Grants, apis: QuotaApi[], inherited: Grants = 
         ([field, unit]) => html`<label class="fine row amount" title="0 = ilimitado">
           <input
             inputmode="numeric"
+            pattern=${COUNT_PATTERN}
             ${bound(quota, field, () => {
-              quota[field] = Math.min(typedCount(quota[field]), MAX_QUOTA)
+              const count = typedCount(quota[field])
+              // Anything else stays as it was typed, and the browser refuses to send the form.
+              if (count >= 0) quota[field] = Math.min(count, MAX_QUOTA)
               storeQuota()
             })}
             @change=${() => redraw()}
