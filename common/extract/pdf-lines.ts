@@ -93,16 +93,17 @@ const placesIn = (head: Piece[], cells: Piece[]): number[] | null => {
 
 /**
  * The texts of rows, from top to bottom. A table that leaves out cells in the middle of a row is written with all of them:
- * otherwise an amount that was received would stand below "paid".
+ * otherwise an amount that was received would stand below "paid". `last` keeps the head of the last table, which may go on on
+ * the next page.
  */
-export const textsOf = (rows: Row[]): string[] => {
+export const textsOf = (rows: Row[], last: { head: Piece[] }): string[] => {
   const texts = rows.map(lineOf)
-  let head: Piece[] = []
   let table: { at: number; cells: Piece[]; places: number[] }[] = []
   const endTable = () => {
     const hasGaps = table.some(({ places }) => places.at(-1)! - places[0] >= places.length)
+    const below = table.filter(({ cells }) => cells !== last.head)
     // Lines of a form or a résumé only stand at the left and at the right, whatever is above them.
-    if (!hasGaps || new Set(table.slice(1).flatMap(({ places }) => places)).size < 3) return
+    if (!hasGaps || new Set(below.flatMap(({ places }) => places)).size < 3) return
     for (const { at, cells, places } of table) {
       const written = new Array<string>(places.at(-1)! + 1).fill('')
       for (const [index, place] of places.entries()) written[place] = cells[index].text.trim()
@@ -112,12 +113,12 @@ export const textsOf = (rows: Row[]): string[] => {
   for (const [at, row] of rows.entries()) {
     const cells = cellsOf(row, true)
     const isFar = at > 0 && rows[at - 1].y - row.y > 4 * row.height
-    const places = isFar ? null : placesIn(head, cells)
+    const places = isFar ? null : placesIn(last.head, cells)
     if (places && cells.length > 1) table.push({ at, cells, places })
     else if (isFar || cells.length > 2) {
       endTable()
-      head = cells.length > 2 ? cells : []
-      table = head.length ? [{ at, cells, places: [...cells.keys()] }] : []
+      last.head = cells.length > 2 ? cells : []
+      table = last.head.length ? [{ at, cells, places: [...cells.keys()] }] : []
     }
   }
   endTable()

@@ -12,14 +12,17 @@ interface Line extends Row {
 }
 
 /** The lines of a text in reading order. */
-const linesOf = (pieces: Piece[]): Line[] =>
+const linesOf = (pieces: Piece[], lastTable: { head: Piece[] }): Line[] =>
   columnsOf(pieces).flatMap(part => {
     const rows = rowsOf(joinTableCells(part))
-    const texts = textsOf(rows)
+    const texts = textsOf(rows, lastTable)
     return rows.map((row, at) => ({ ...row, text: texts[at] }))
   })
 
-const keyOf = ({ text, y }: Line) => `${Math.round(y)} ${text}`
+/** The words of a line, whether or not it is written as a row of a table. */
+const wordsOf = ({ text }: Line) => text.replace(/[\s|]+/g, ' ').trim()
+
+const keyOf = (line: Line) => `${Math.round(line.y)} ${wordsOf(line)}`
 
 /**
  * Removes headers and footers that most pages repeat in the same place. They stay where they first occur, since they may say whom
@@ -32,10 +35,10 @@ const withoutRepeated = (pages: Line[][]): Line[][] => {
   const minCount = Math.max(3, Math.ceil(0.6 * pages.length))
   const seen = new Set<string>()
   return pages.map(lines => {
-    const isNoise = (line: Line) => counts.get(keyOf(line))! >= minCount && seen.has(line.text)
+    const isNoise = (line: Line) => counts.get(keyOf(line))! >= minCount && seen.has(wordsOf(line))
     const first = lines.findIndex(line => !isNoise(line))
     const last = lines.findLastIndex(line => !isNoise(line))
-    for (const line of lines) seen.add(line.text)
+    for (const line of lines) seen.add(wordsOf(line))
     return first < 0 ? [] : lines.slice(first, last + 1)
   })
 }
@@ -85,10 +88,11 @@ export const readPDF = async (
   const document = await openPdf(bytes, characterMaps)
   const count = Math.min(document.numPages, maxPages)
   const pages: (Line[] | null)[] = []
+  const lastTable = { head: [] }
   for (let number = 1; number <= count; number++) {
     try {
       const page = await document.getPage(number)
-      pages.push((await piecesOf(page)).flatMap(linesOf))
+      pages.push((await piecesOf(page)).flatMap(pieces => linesOf(pieces, lastTable)))
       page.cleanup()
     } catch (error) {
       console.warn(`Page ${number}`, error)

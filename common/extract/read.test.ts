@@ -58,14 +58,21 @@ const workbook = (rows: string, strings = '', styles = '') =>
 
 const paragraphs = (text: string) => pack({ 'word/document.xml': `<w:document><w:body>${text}</w:body></w:document>` })
 
-const pdfPage = (content: string) => `%PDF-1.4
+const pdfPage = (...contents: string[]) => `%PDF-1.4
 1 0 obj<</Pages 2 0 R>>endobj
-2 0 obj<</Kids[3 0 R]/Count 1>>endobj
-3 0 obj<</Type/Page/MediaBox[0 0 400 200]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>endobj
-4 0 obj<<>>stream
+2 0 obj<</Kids[${contents.map((_, at) => `1${at} 0 R`).join(' ')}]/Count ${contents.length}>>endobj
+3 0 obj<</Subtype/Type1/BaseFont/Helvetica>>endobj
+${contents
+  .map(
+    (
+      content,
+      at,
+    ) => `1${at} 0 obj<</Type/Page/MediaBox[0 0 400 200]/Contents 2${at} 0 R/Resources<</Font<</F 3 0 R>>>>>>endobj
+2${at} 0 obj<<>>stream
 ${content}
-endstream endobj
-5 0 obj<</Subtype/Type1/BaseFont/Helvetica>>endobj
+endstream endobj`,
+  )
+  .join('\n')}
 trailer<</Root 1 0 R>>`
 
 /** Numbered clauses: a chapter doesn't start them anew, below "I" stands "1.1", and one style takes its number from another. */
@@ -213,12 +220,15 @@ BT /F 8 Tf 20 100 Td (Chegar cedo.) Tj 0 -10 Td (Levar a chave.) Tj 0 -10 Td (Tr
     '10⁶   12 meses sem juros',
   ],
   [
-    'the amounts of a statement below "paid" or "received", whichever is empty',
+    'the amounts of a statement below "paid" or "received", whichever is empty, also on its next page',
     'a.pdf',
-    pdfPage(`BT /F 10 Tf 20 160 Td (Dia) Tj 50 0 Td (Texto) Tj 100 0 Td (Pago) Tj 60 0 Td (Recebido) Tj 80 0 Td (Saldo) Tj ET
+    pdfPage(
+      `BT /F 10 Tf 20 160 Td (Dia) Tj 50 0 Td (Texto) Tj 100 0 Td (Pago) Tj 60 0 Td (Recebido) Tj 80 0 Td (Saldo) Tj ET
 BT /F 10 Tf 20 145 Td (1/3) Tj 50 0 Td (Ana) Tj 160 0 Td (500,00) Tj 80 0 Td (900,00) Tj ET
-BT /F 10 Tf 20 130 Td (2/3) Tj 50 0 Td (Luz) Tj 100 0 Td (200,00) Tj 140 0 Td (700,00) Tj ET`),
-    'Dia | Texto | Pago | Recebido | Saldo\n1/3 | Ana |  | 500,00 | 900,00\n2/3 | Luz | 200,00 |  | 700,00',
+BT /F 10 Tf 20 130 Td (2/3) Tj 50 0 Td (Luz) Tj 100 0 Td (200,00) Tj 140 0 Td (700,00) Tj ET`,
+      'BT /F 10 Tf 20 160 Td (3/3) Tj 50 0 Td (Rui) Tj 160 0 Td (50,00) Tj 80 0 Td (750,00) Tj ET',
+    ),
+    'Dia | Texto | Pago | Recebido | Saldo\n1/3 | Ana |  | 500,00 | 900,00\n2/3 | Luz | 200,00 |  | 700,00\n\n=== Página 2 ===\n3/3 | Rui |  | 50,00 | 750,00',
   ],
   [
     'the lines of a form as they stand, also below one with more fields',
