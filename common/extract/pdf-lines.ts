@@ -91,12 +91,22 @@ const placesIn = (head: Piece[], cells: Piece[]): number[] | null => {
   return places.every((place, at) => place > (places[at - 1] ?? -1)) ? places : null
 }
 
+/** The last table of a document, which may go on on the next page. */
+export interface LastTable {
+  /** The cells with the names of its columns, or its fullest row. */
+  head: Piece[]
+  /**
+   * The fewest cells of a row that begins another table. While this one goes on, that is as many as `head` has: below names that
+   * stand apart from their amounts, a row with an empty cell must not be taken for a new head.
+   */
+  least: number
+}
+
 /**
  * The texts of rows, from top to bottom. A table that leaves out cells in the middle of a row is written with all of them:
- * otherwise an amount that was received would stand below "paid". `last` keeps the head of the last table, which may go on on
- * the next page.
+ * otherwise an amount that was received would stand below "paid".
  */
-export const textsOf = (rows: Row[], last: { head: Piece[] }): string[] => {
+export const textsOf = (rows: Row[], last: LastTable): string[] => {
   const texts = rows.map(lineOf)
   let table: { at: number; cells: Piece[]; places: number[] }[] = []
   const endTable = () => {
@@ -112,13 +122,18 @@ export const textsOf = (rows: Row[], last: { head: Piece[] }): string[] => {
   }
   for (const [at, row] of rows.entries()) {
     const cells = cellsOf(row, true)
-    const isFar = at > 0 && rows[at - 1].y - row.y > 4 * row.height
-    const places = isFar ? null : placesIn(last.head, cells)
-    if (places && cells.length > 1) table.push({ at, cells, places })
-    else if (isFar || cells.length > 2) {
+    if (at && rows[at - 1].y - row.y > 4 * row.height) {
       endTable()
-      last.head = cells.length > 2 ? cells : []
-      table = last.head.length ? [{ at, cells, places: [...cells.keys()] }] : []
+      table = []
+      Object.assign(last, { head: [], least: 3 })
+    }
+    const places = placesIn(last.head, cells)
+    if (places && cells.length > 1) table.push({ at, cells, places })
+    else if (!places && cells.length === 1) last.least = 3
+    else if (cells.length >= last.least) {
+      endTable()
+      Object.assign(last, { head: cells, least: cells.length })
+      table = [{ at, cells, places: [...cells.keys()] }]
     }
   }
   endTable()

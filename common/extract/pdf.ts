@@ -3,7 +3,7 @@ import { getDocument, VerbosityLevel } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import { type ReadingOptions, type ReadResult, Unreadable } from './document'
 import { joinHyphenated } from './hyphens'
 import { columnsOf } from './pdf-columns'
-import { type Piece, type Row, rowsOf, textsOf } from './pdf-lines'
+import { type LastTable, type Piece, type Row, rowsOf, textsOf } from './pdf-lines'
 import { piecesOf } from './pdf-pieces'
 import { joinTableCells } from './pdf-tables'
 
@@ -12,7 +12,7 @@ interface Line extends Row {
 }
 
 /** The lines of a text in reading order. */
-const linesOf = (pieces: Piece[], lastTable: { head: Piece[] }): Line[] =>
+const linesOf = (pieces: Piece[], lastTable: LastTable): Line[] =>
   columnsOf(pieces).flatMap(part => {
     const rows = rowsOf(joinTableCells(part))
     const texts = textsOf(rows, lastTable)
@@ -88,7 +88,7 @@ export const readPDF = async (
   const document = await openPdf(bytes, characterMaps)
   const count = Math.min(document.numPages, maxPages)
   const pages: (Line[] | null)[] = []
-  const lastTable = { head: [] }
+  const lastTable = { head: [], least: 3 }
   for (let number = 1; number <= count; number++) {
     try {
       const page = await document.getPage(number)

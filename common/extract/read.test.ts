@@ -231,6 +231,14 @@ BT /F 10 Tf 20 130 Td (2/3) Tj 50 0 Td (Luz) Tj 100 0 Td (200,00) Tj 140 0 Td (7
     'Dia | Texto | Pago | Recebido | Saldo\n1/3 | Ana |  | 500,00 | 900,00\n2/3 | Luz | 200,00 |  | 700,00\n\n=== Página 2 ===\n3/3 | Rui |  | 50,00 | 750,00',
   ],
   [
+    'no column into amounts that stand apart from the names above',
+    'a.pdf',
+    pdfPage(`BT /F 10 Tf 20 160 Td (Dia) Tj 50 0 Td (Texto) Tj 60 0 Td (Pago) Tj 70 0 Td (Recebido) Tj 80 0 Td (Saldo) Tj ET
+BT /F 10 Tf 20 145 Td (1/3) Tj 50 0 Td (Ana) Tj 177 0 Td (5,00) Tj 73 0 Td (9,00) Tj ET
+BT /F 10 Tf 20 130 Td (2/3) Tj 50 0 Td (Rui) Tj 250 0 Td (9,00) Tj ET`),
+    '1/3   Ana   5,00   9,00\n2/3   Rui   9,00',
+  ],
+  [
     'the lines of a form as they stand, also below one with more fields',
     'a.pdf',
     pdfPage(`BT /F 10 Tf 20 160 Td (Ana Lima) Tj 130 0 Td (Belo Horizonte) Tj 130 0 Td (31 9999) Tj ET
