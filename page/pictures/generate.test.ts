@@ -1,16 +1,22 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { delay } from '../../common/delay'
 import type { PictureRequest } from '../../common/pictures'
 import type { ModelRequest } from '../chat/request'
 import { generateImage } from './generate'
 
-/** The status that each request gets: with "lost", there is no response, and with "refused", the API doesn't know the task. */
+/**
+ * The status that each request gets: with "lost", there is no response, and with "refused", the API doesn't know the task. With
+ * "held", the service waits in vain for the picture.
+ */
 let answers: string[] = []
+const HELD_MS = 8000
 let asked: string[] = []
 vi.mock('../chat/client', () => ({
   async askCloud({ path }: { path: string }) {
     asked.push(path)
     if (path === '/image') return Response.json({ task_id: 'tarefa', provider: 'wan' })
     const status = answers.shift() ?? 'RUNNING'
+    if (status === 'held') await delay(HELD_MS)
     if (status === 'lost') throw new Error('Falha de conexão.')
     if (status === 'refused') throw Object.assign(new Error('A API recusou o pedido.'), { status: 424 })
     return Response.json({ status, imageUrl: status === 'SUCCEEDED' ? '/pictures/1' : undefined })
@@ -38,6 +44,13 @@ test.each<[string[], string | RegExp, number]>([
   answers = statuses
   expect(await make(wanted())).toMatch(end)
   expect(asked).toHaveLength(1 + polls)
+})
+
+test('a picture is shown as soon as the service has it', async () => {
+  answers = ['held', 'held', 'SUCCEEDED']
+  const begunAt = Date.now()
+  expect(await make(wanted())).toBe('/pictures/1')
+  expect(Date.now() - begunAt).toBe(2 * HELD_MS)
 })
 
 test.each<[string, string[], string[], string[]]>([

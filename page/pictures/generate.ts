@@ -6,8 +6,9 @@ import type { ModelRequest } from '../chat/request'
 import { errorInRecord } from '../chat/stream'
 import { translatedError } from '../kernel/language'
 
+/** Milliseconds from one question about a picture to the next, unless the service holds its answer back for longer. */
 const POLL_EVERY_MS = 5000
-/** Two to four minutes, since the service may wait for the picture before it answers. */
+/** At least two minutes. */
 const MAX_POLLS = 24
 
 /**
@@ -30,8 +31,10 @@ export const generateImage = async (
     began()
   }
   let refusals = 0
+  let nextAt = 0
   for (let polls = 0; polls < MAX_POLLS; polls++) {
-    await delay(POLL_EVERY_MS, signal)
+    await delay(nextAt - performance.now(), signal)
+    nextAt = performance.now() + POLL_EVERY_MS
     // A failed request doesn't affect the picture, so the next one asks again.
     const response = await askCloud(pictureStatus, picture.task!, request, signal).catch(({ status }: RequestError) => {
       if (status) refusals++

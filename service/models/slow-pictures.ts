@@ -14,7 +14,7 @@ const SIGN_EVERY_MS = 10_000
 const GONE_AFTER_MS = 60_000
 
 /** Milliseconds that a question waits for a picture to be ready, so that people see it sooner, and of each of its steps. */
-const MAX_WAIT_MS = 5000
+const MAX_WAIT_MS = 10_000
 const WAIT_STEP_MS = 500
 
 const serviceEnded = () => new Refusal(500, 'O serviço falhou. Tente de novo em instantes.')
