@@ -308,11 +308,15 @@ test('an API that was entered in the console comes back, switched off, after one
   const outside = openOutsideFetch(true)
   const store = await openStore(join(folder, 'replaced'))
   const keys = openKeyBox(folder, 'replaced-keys')
+  const open = async (environment: Record<string, string>, lease = 0) => {
+    const ways = { people: outside, operator: outside }
+    const registry = await openRegistry({ store, keys, ways, every: 1e9, lease })
+    await registry.setUp(readSettings(environment).modelApis)
+    return registry
+  }
   /** Starts the service with these variables, and returns its registry, which is closed again. */
   const startWith = async (environment: Record<string, string>) => {
-    const ways = { people: outside, operator: outside }
-    const registry = await openRegistry({ store, keys, ways, every: 1e9, lease: 0 })
-    await registry.setUp(readSettings(environment).modelApis)
+    const registry = await open(environment)
     await registry.close()
     return registry
   }
@@ -325,6 +329,11 @@ test('an API that was entered in the console comes back, switched off, after one
     const { fromSetup } = await startWith({ MODEL_API_NOSSA: JSON.stringify({ baseUrl: url, models: ['m1'] }) })
     expect(await fromSetup()).toMatchObject([{ id: 'nossa', label: 'nossa', hasKey: false }])
   }
+  // Another copy of the service still has the variable, but was suspended for so long that its API counted as gone.
+  const suspended = await open({ MODEL_API_NOSSA: JSON.stringify({ baseUrl: api.url, models: ['m1'] }) }, 50)
+  await startWith({})
+  await new Promise(done => setTimeout(done, 100))
+  await suspended.close()
   const { owned, keyFor } = await startWith({})
   expect(await owned('platform')).toEqual([{ ...before[0], active: false }])
   expect(await keyFor('platform', 'nossa', api.url)).toBe(KEY)

@@ -356,7 +356,8 @@ export const openRegistry = async ({
         const isOutdated = `where from_setup > 0 and from_setup <= ? and not ${ours}`
         return store.batch(
           [
-            [`update model_apis set from_setup = ? where ${ours}`, [now, ...ids]],
+            // An entry that was given back meanwhile stays the person's.
+            [`update model_apis set from_setup = ? where from_setup > 0 and ${ours}`, [now, ...ids]],
             [
               `update model_apis set record = json_set(entered_record, '$.active', json('false')), sealed_key = entered_key,
                   entered_record = null, entered_key = null, from_setup = 0, version = version + 1
