@@ -298,6 +298,28 @@ test('a person who comes back to a room shares only what was said in it, and lea
   await leave(host, false)
 })
 
+test('a person who goes on writing in another thread while a room opens slowly stays there', async () => {
+  await newThread(host, 'Mudança')
+  const code = await openRoom()
+  await newThread(second, 'Diário')
+  await goToGrid(second)
+  await second.context().setOffline(true)
+  await second.getByRole('button', { name: 'Entrar em sala CO-OP' }).click()
+  await second.keyboard.insertText(code)
+  await second.keyboard.press('Enter')
+  await openThread(second, 'Diário')
+  await promptBox(second).fill('Só para mim')
+  await second.context().setOffline(false)
+  const notice = second.getByText('Você entrou na sala')
+  await notice.waitFor()
+  expect(await promptBox(second).inputValue()).toBe('Só para mim')
+  await notice.click()
+  await expect.poll(() => second.getByLabel('Título da thread').inputValue()).toBe('Mudança')
+  expect(await promptBox(second).inputValue()).toBe('')
+  await leave(second)
+  await leave(host)
+})
+
 test('results of commands and documents reach everybody in the same order', async () => {
   await newThread(host, 'Contas')
   const code = await openRoom()

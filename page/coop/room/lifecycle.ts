@@ -265,9 +265,19 @@ const welcome = (sala: string, meta: RoomMeta) => {
     : enteredRoom
 }
 
+/** What the person is looking at and writing. */
+const whereabouts = () => JSON.stringify([state.view, state.activeThreadId, state.promptText])
+
+/** Says that this person has joined, and leads to the room's thread if another one is open. */
+const tellJoined = (thread: Thread | null, text: string) => {
+  if (!thread || thread === activeThread()) return coopToast(text)
+  coopToast(`${text} ${t('Clique aqui para abrir.')}`, () => continueThread(thread.id))
+}
+
 /** Joins a room. `onAdmitted` runs once the room has accepted this person, before the session begins. */
 const join = async (code: string, onAdmitted?: () => unknown): Promise<boolean> => {
   const user = state.currentUser
+  const askedFrom = whereabouts()
   try {
     const room = await findRoom(code, coopSelfIdProvavel() ?? '')
     const admission = await checkAdmission(room)
@@ -281,10 +291,11 @@ const join = async (code: string, onAdmitted?: () => unknown): Promise<boolean> 
     const session = newSession(thread, { name, color })
     session.meta = meta
     const enteredRoom = await beginSession(session, () => {
-      if (thread) continueThread(thread.id)
+      // Whoever has gone on with something else stays there: the room would read what they are writing.
+      if (thread && whereabouts() === askedFrom) continueThread(thread.id)
       return enterRoom(session, room)
     })
-    if (enteredRoom) coopToast(welcome(code, meta))
+    if (enteredRoom) tellJoined(thread, welcome(code, meta))
     return !!enteredRoom
   } catch (error) {
     if (state.currentUser === user) coopToast(t('Erro ao conectar à sala: ') + reasonOf(error))
