@@ -41,6 +41,27 @@ const storedFiles = (page: Page) =>
       }),
   )
 
+/** Keeps the page from storing files until the returned function is called. */
+const holdFiles = async (page: Page) => {
+  const held = await page.evaluateHandle(async () => {
+    const database = await new Promise<IDBDatabase>(done => {
+      const opening = indexedDB.open('Pendrel')
+      opening.onsuccess = () => done(opening.result)
+    })
+    const files = database.transaction('files', 'readwrite').objectStore('files')
+    let isHeld = true
+    const goOn = () => {
+      if (isHeld) files.count().onsuccess = goOn
+    }
+    goOn()
+    return () => {
+      isHeld = false
+      database.close()
+    }
+  })
+  return () => held.evaluate(release => release())
+}
+
 test('dropped files are read and sent with prompts, also after a reload', async () => {
   const api = await startScriptedApi()
   api.answer = says('Li tudo.')
@@ -151,6 +172,16 @@ test('dropped files are read and sent with prompts, also after a reload', async 
   // A reload ends the notice.
   await page.reload()
   await expect.poll(() => storedFiles(page)).toBe(kept - 1)
+
+  // Undo also restores a file that was removed before the device had stored it.
+  const store = await holdFiles(page)
+  await dropFiles(conversation(page), [{ name: 'nota.txt', bytes: Buffer.from('Comprar pão e leite') }])
+  const note = page.locator('.files-panel').getByRole('listitem').filter({ hasText: 'nota.txt' })
+  await note.getByRole('button', { name: 'Remover' }).click()
+  await page.getByRole('button', { name: /Toque aqui para desfazer/ }).click()
+  await store()
+  await note.getByText('~4 palavras').waitFor()
+  await expect.poll(() => storedFiles(page)).toBe(kept)
 })
 
 test('files of a Vault thread are read and analysed without leaving the device', async () => {

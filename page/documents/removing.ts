@@ -11,6 +11,7 @@ import { untilWindowsKnow } from '../threads/leftovers'
 import { loadAllThreads } from '../threads/load'
 import { saveThread } from '../threads/store'
 import { addLog, type Thread, type ThreadAttachment } from '../threads/thread'
+import { arrivingFile, takeIn } from './adding'
 import { genFileId } from './files'
 import { readInTurn, stopReading } from './reading'
 
@@ -33,6 +34,8 @@ export const removeAttachment = (thread: Thread, file: ThreadAttachment) => {
   const at = thread.attachments.findIndex(one => one === file || (file.fid && one.fid === file.fid))
   if (at < 0) return
   const { storageId: key } = file
+  // Without its record, a file that isn't stored yet never will be.
+  const unstored = key ? undefined : arrivingFile(file.fid)
   stopReading(file.fid)
   thread.attachments.splice(at, 1)
   // This entry tells other devices of the removal.
@@ -47,7 +50,8 @@ export const removeAttachment = (thread: Thread, file: ThreadAttachment) => {
     const { files } = draftOf(thread.id)
     changeDraft(thread.id, { files: files?.map(one => (one === file.fid ? fid : one)) })
     const stored = saveThread(thread)
-    if (file.extracting) void readInTurn(thread, fid)
+    if (unstored) takeIn(thread, fid, unstored)
+    else if (file.extracting) void readInTurn(thread, fid)
     await stored
   }
   const offerEnded = offerToUndo()
