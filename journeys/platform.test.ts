@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { startFakeVendors } from '../service/tasks/fake-vendors'
-import { conversation, newThread, send, waitForReply } from './conversation'
-import { ana, newDevice, signInNewAccount, startVelmora, temporaryFolder } from './kit'
+import { conversation, goToGrid, newThread, openThread, send, waitForReply } from './conversation'
+import { ana, newDevice, newGate, signInNewAccount, startVelmora, temporaryFolder } from './kit'
 import { startScriptedApi } from './scripted-api'
 
 test('the platform’s instructions and web search results reach the model', async () => {
@@ -38,4 +38,25 @@ test('the platform’s instructions and web search results reach the model', asy
   expect(systemMessages).toContain('Lisboa tem 545 mil habitantes')
   await conversation(page).getByRole('button', { name: 'Fontes' }).click()
   await page.getByRole('dialog').getByRole('link', { name: 'Lisboa' }).waitFor()
+})
+
+test('a reload opens the console again, unless the person has opened a thread before their role is known', async () => {
+  const { url, invite } = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const page = await (await newDevice()).newPage()
+  await signInNewAccount(page, url, ana, invite)
+  await newThread(page, 'Portugal')
+  await goToGrid(page)
+  await page.getByRole('button', { name: 'Admin', exact: true }).click()
+  const inConsole = page.getByRole('button', { name: 'Voltar ao app' })
+  await inConsole.waitFor()
+  await page.reload()
+  await inConsole.waitFor()
+
+  const signedIn = newGate()
+  await page.route(/identitytoolkit|securetoken/, route => signedIn.opened.then(() => route.continue()))
+  await page.reload()
+  await openThread(page, 'Portugal')
+  signedIn.open()
+  await expect.poll(() => page.evaluate(() => sessionStorage.getItem('vx_resume_admin'))).toBeNull()
+  expect(await page.getByLabel('Título da thread').inputValue()).toBe('Portugal')
 })

@@ -3,6 +3,8 @@ import { linkedRoomCode } from '../../account/room-link'
 import { frame } from '../../kernel/frame'
 import { icon } from '../../kernel/icon'
 import { html, nothing } from '../../kernel/markup'
+import { state } from '../../kernel/state'
+import { isTyping } from '../../kernel/typing'
 import { mayOpenConsole } from './role'
 import { tabToReopen } from './tab-to-reopen'
 
@@ -23,7 +25,10 @@ addAccountHooks({
   order: 60,
   shown() {
     const tab = tabToReopen.get()
+    if (!tab || state.view === 'console') return
+    // Until the role is known, the person may have gone on to something else.
+    if (state.view !== 'grid' || isTyping()) return tabToReopen.set('')
     // After a click on a room's link, the room opens instead.
-    if (tab && !linkedRoomCode && mayOpenConsole()) void openAdminConsole(tab)
+    if (!linkedRoomCode && mayOpenConsole()) void openAdminConsole(tab)
   },
 })
