@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
 import { type Coder, environmentFor, OWN_ENGINE_BUTTON, startCoder, startPlannedModel } from './coder'
-import { newThread, openThread } from './conversation'
+import { goToGrid, newThread, openThread, promptBox } from './conversation'
 import {
   ana,
   bruno,
@@ -67,10 +67,26 @@ test('a colleague watches the agent and suggests prompts, but gets no file’s c
   await browser.getByText(`Lá, entre com o código ${code}.`).waitFor()
   await browser.close()
 
+  const enter = async () => {
+    await colleague.page.getByTitle('Entrar em sala CO-OP').click()
+    await colleague.page.getByPlaceholder('Ex.: ABC12345').fill(code)
+    await colleague.page.keyboard.press('Enter')
+  }
   await colleague.page.getByRole('banner').getByTitle('Fechar').click()
-  await colleague.page.getByTitle('Entrar em sala CO-OP').click()
-  await colleague.page.getByPlaceholder('Ex.: ABC12345').fill(code)
-  await colleague.page.keyboard.press('Enter')
+  // A session that opens slowly doesn't take the person away from what they are writing by then.
+  await newThread(colleague.page, 'Diário')
+  await goToGrid(colleague.page)
+  await colleague.page.context().setOffline(true)
+  await enter()
+  await openThread(colleague.page, 'Diário')
+  await promptBox(colleague.page).fill('Só para mim')
+  await colleague.page.context().setOffline(false)
+  await colleague.page.getByText('Você entrou na sessão de código').waitFor()
+  expect(await promptBox(colleague.page).inputValue()).toBe('Só para mim')
+  await colleague.page.getByRole('button', { name: 'Gerenciar sessão' }).click()
+  await colleague.page.getByRole('button', { name: 'Sair da sessão' }).click()
+  await goToGrid(colleague.page)
+  await enter()
   await colleague.page.getByText('Assistindo à sessão do anfitrião…').waitFor()
   await colleague.page.locator('#codeFolderLabel').getByText('Ana Prado').waitFor()
 

@@ -31,8 +31,9 @@ import { codeAssistirSessao, codeSairDoViewer } from './watch'
 export const codeSalaAberta = (session: Session, room: Room, isAfterReload: boolean) => {
   if (state.coopSession !== session) return
   followSuggestions(room)
-  if (!coopIsHost()) codeAssistirSessao()
-  else {
+  if (!coopIsHost()) {
+    if (!session.isAside) codeAssistirSessao()
+  } else {
     showAgents(room)
     if (!isAfterReload) openShareModalSemThread()
   }

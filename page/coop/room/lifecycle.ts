@@ -292,7 +292,8 @@ const join = async (code: string, onAdmitted?: () => unknown): Promise<boolean> 
     session.meta = meta
     const enteredRoom = await beginSession(session, () => {
       // Whoever has gone on with something else stays there: the room would read what they are writing.
-      if (thread && whereabouts() === askedFrom) continueThread(thread.id)
+      session.isAside = whereabouts() !== askedFrom
+      if (thread && !session.isAside) continueThread(thread.id)
       return enterRoom(session, room)
     })
     if (enteredRoom) tellJoined(thread, welcome(code, meta))
