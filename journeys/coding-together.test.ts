@@ -9,6 +9,7 @@ import {
   newDevice,
   newGate,
   newTestSequence,
+  type Person,
   type RunningService,
   signIn,
   startVelmora,
@@ -46,12 +47,19 @@ const project = (name: string) => colleague.page.locator('#codeAssistidos').getB
 /** The suggestions that the host hasn't handled yet. */
 const suggestions = () => host.page.locator('.code-suggestions .row')
 
+/** Signs in without a page. */
+const signInAs = async (person: Person) => {
+  const credentials = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(person) }
+  const account = await fetch(
+    `${service.url}/identitytoolkit.googleapis.com/v1/accounts:signInWithPassword`,
+    credentials,
+  )
+  return account.json()
+}
+
 const said = ({ page }: Coder, text: string) => page.locator('.said', { hasText: text })
 
 test('a colleague watches the agent and suggests prompts, but gets no file’s content', async () => {
-  await colleague.open('caderno')
-  await colleague.ask('Oi')
-  await said(colleague, 'Pronto.').waitFor()
   await host.open('loja')
   await host.page.locator('#codeCoopBtn').click()
   const code = await host.page.locator('#shareLinkInput').inputValue()
@@ -63,6 +71,12 @@ test('a colleague watches the agent and suggests prompts, but gets no file’s c
   await makeAccount(service.url, carla, service.invite)
   const browser = await (await newDevice()).newPage()
   await signIn(browser, service.url, carla)
+  await newThread(browser, 'Nomes')
+  await browser.getByRole('button', { name: 'Co-Op: colaborar nesta thread' }).click()
+  await browser.getByRole('button', { name: 'Iniciar nova sessão CO-OP' }).click()
+  const threadCode = browser.locator('#shareLinkInput')
+  await expect.poll(() => threadCode.inputValue()).toMatch(/^\w{8}$/)
+  const place = `coopInvites/${await threadCode.inputValue()}`
   await browser.goto(`${service.url}/?coop=${code}`)
   await browser.getByText(`Lá, entre com o código ${code}.`).waitFor()
   await browser.close()
@@ -83,11 +97,30 @@ test('a colleague watches the agent and suggests prompts, but gets no file’s c
   await colleague.page.context().setOffline(false)
   await colleague.page.getByText('Você entrou na sessão de código').waitFor()
   expect(await promptBox(colleague.page).inputValue()).toBe('Só para mim')
-  await colleague.page.getByRole('button', { name: 'Gerenciar sessão' }).click()
-  await colleague.page.getByRole('button', { name: 'Sair da sessão' }).click()
-  await goToGrid(colleague.page)
+  const leave = async () => {
+    await colleague.page.getByRole('button', { name: 'Gerenciar sessão' }).click()
+    await colleague.page.getByRole('button', { name: 'Sair da sessão' }).click()
+    await goToGrid(colleague.page)
+  }
+  await leave()
+  const watches = colleague.page.getByText('Assistindo à sessão do anfitrião…')
   await enter()
-  await colleague.page.getByText('Assistindo à sessão do anfitrião…').waitFor()
+  await watches.waitFor()
+  // An invitation leads somebody who is watching straight to the room of a thread.
+  const { localId, idToken } = await signInAs(bruno)
+  const invitation = { method: 'PUT', body: JSON.stringify({ deNome: 'Carla', titulo: 'Nomes' }) }
+  await fetch(`${service.url}/users/${localId}/${place}.json?auth=${idToken}`, invitation)
+  await colleague.page.getByRole('button', { name: 'Entrar na sala' }).click()
+  await expect.poll(() => colleague.page.getByLabel('Título da thread').inputValue()).toBe('Nomes')
+  await leave()
+
+  await colleague.page.getByRole('button', { name: OWN_ENGINE_BUTTON }).click()
+  await colleague.open('caderno')
+  await colleague.ask('Oi')
+  await said(colleague, 'Pronto.').waitFor()
+  await colleague.page.getByRole('banner').getByTitle('Fechar').click()
+  await enter()
+  await watches.waitFor()
   await colleague.page.locator('#codeFolderLabel').getByText('Ana Prado').waitFor()
 
   plans.Anote = [
@@ -305,12 +338,7 @@ test('people in a thread’s room see the host’s agents only while the host al
 
 test('an agent’s events are deleted from the room when the host returns after a reload, or when somebody else becomes host', async () => {
   const [{ page }, { page: other }] = [host, colleague]
-  const credentials = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(bruno) }
-  const account = await fetch(
-    `${service.url}/identitytoolkit.googleapis.com/v1/accounts:signInWithPassword`,
-    credentials,
-  )
-  const { idToken } = await account.json()
+  const { idToken } = await signInAs(bruno)
   const storedEvents = async () => {
     const { events, session } = await (await fetch(`${service.url}/rooms/${code}/code.json?auth=${idToken}`)).json()
     return [!!events, !!session]

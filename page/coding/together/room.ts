@@ -1,6 +1,6 @@
 import './together.css'
 import { openShareModalSemThread } from '../../coop/room/dialog'
-import { coopStartCodeSession } from '../../coop/room/lifecycle'
+import { coopStartCodeSession, whereabouts } from '../../coop/room/lifecycle'
 import type { Room } from '../../coop/room/room'
 import { type CoopSession, coopIsHost, coopRealtimeAvailable, isOnThread, type Session } from '../../coop/room/session'
 import { askConfirmation } from '../../kernel/dialog'
@@ -32,7 +32,8 @@ export const codeSalaAberta = (session: Session, room: Room, isAfterReload: bool
   if (state.coopSession !== session) return
   followSuggestions(room)
   if (!coopIsHost()) {
-    if (!session.isAside) codeAssistirSessao()
+    // Whoever has gone on with something else stays there.
+    if (session.enteredFrom === whereabouts()) codeAssistirSessao()
   } else {
     showAgents(room)
     if (!isAfterReload) openShareModalSemThread()

@@ -266,7 +266,7 @@ const welcome = (sala: string, meta: RoomMeta) => {
 }
 
 /** What the person is looking at and writing. */
-const whereabouts = () => JSON.stringify([state.view, state.activeThreadId, state.promptText])
+export const whereabouts = () => JSON.stringify([state.view, state.activeThreadId, state.promptText])
 
 /** Says that this person has joined, and leads to the room's thread if another one is open. */
 const tellJoined = (thread: Thread | null, text: string) => {
@@ -290,10 +290,12 @@ const join = async (code: string, onAdmitted?: () => unknown): Promise<boolean> 
     const thread = isForAgents ? null : (ownThread ?? newCopy(code, meta))
     const session = newSession(thread, { name, color })
     session.meta = meta
+    // Whoever has gone on with something else stays there: the room would read what they are writing. This is checked before the
+    // last session ends, since that may change the screen.
+    const isWaiting = whereabouts() === askedFrom
     const enteredRoom = await beginSession(session, () => {
-      // Whoever has gone on with something else stays there: the room would read what they are writing.
-      session.isAside = whereabouts() !== askedFrom
-      if (thread && !session.isAside) continueThread(thread.id)
+      if (isWaiting && thread) continueThread(thread.id)
+      if (isWaiting) session.enteredFrom = whereabouts()
       return enterRoom(session, room)
     })
     if (enteredRoom) tellJoined(thread, welcome(code, meta))

@@ -68,8 +68,8 @@ export interface Session {
   unsentLine?: string
   /** What others are typing, by participant. */
   typing: Record<string, { name?: string; color?: string; text?: string; ts?: number }>
-  /** Set if this person had gone on with something else by the time they could enter, and stays there. */
-  isAside?: boolean
+  /** The `whereabouts` of this person when they began to enter, unless they had gone on with something else by then. */
+  enteredFrom?: string
   /** Set if this window opened the room. It then sends everything that belongs there, not only this person's messages. */
   hasOpenedRoom?: true
   /** The language that this window, as the host's, has set for the room. */
