@@ -101,6 +101,23 @@ test('of a large base, only what a message asks for goes with it', async () => {
   // "morador" is in every passage, so it tells nothing.
   expect((await ask('qual morador escreveu Dom Casmurro?')).names).toEqual([])
   expect((await ask('mando o documento das mudanças para quem?')).names).toEqual(['Mudanças'])
+  const email = (text: string) => `De: Carla Souza <carla@exemplo.com>
+Enviado: segunda-feira, 28 de dezembro de 2026 10:31
+Assunto: RES: Bloco C
+
+${text}
+
+Atenciosamente,
+Carla Souza | Gerente de Compras | Mercantil Aurora Ltda.
+Tel.: +55 (11) 4002-8922 | Rua das Laranjeiras, 1200, São Paulo
+Antes de imprimir, pense no meio ambiente.
+
+> Olá, Carla! Recebemos o seu contato, com o protocolo 771.
+>
+> Equipe de atendimento`
+  expect((await ask(email(before))).names[0]).toBe('Mudanças')
+  expect((await ask(email('qual é a capital da Austrália?'))).names).toEqual([])
+  expect((await ask(email('a chave quebrou'), before)).names[0]).toBe('Mudanças')
   expect((await ask('resuma o documento do elevador')).text).toContain('Como subir.')
   const all = await ask('o que dizem os documentos?')
   expect(all.names).toHaveLength(32)

@@ -2,7 +2,7 @@ import { isCommonWord } from '../language'
 import type { Store } from '../store'
 import { contentWordsOf, searchTermOf, topicsOf, typosOf } from '../words'
 import { countPassages, findCandidates, rank, type SearchablePassage } from './ranking'
-import { EARLIER_TOPIC_WEIGHT, newRelevanceCheck } from './relevance'
+import { EARLIER_TOPIC_WEIGHT, newRelevanceCheck, paragraphTopicsOf } from './relevance'
 import { rangeOf } from './tables'
 
 /** A passage that was found for a question, with its document. */
@@ -36,16 +36,16 @@ const correctTypo = async (store: Store, word: string) => {
 /** The most typing errors that are corrected in a question: each takes a few milliseconds. */
 const MAX_TYPOS = 3
 
-/** The topics of a question, with typing errors corrected. */
-const topicsFor = async (store: Store, question: string): Promise<string[]> => {
-  const topics = new Set<string>()
+/** The topics of each paragraph of a question, with typing errors corrected. */
+const topicsFor = async (store: Store, question: string): Promise<string[][]> => {
+  const topics = new Map<string, string>()
   let corrections = 0
   for (const word of topicsOf(question)) {
     const corrected = corrections < MAX_TYPOS ? await correctTypo(store, word) : word
     if (corrected !== word) corrections++
-    topics.add(corrected)
+    topics.set(word, corrected)
   }
-  return [...topics]
+  return paragraphTopicsOf(question).map(words => [...new Set(words.flatMap(word => topics.get(word) ?? []))])
 }
 
 /** The most passages that a search returns. */
@@ -81,7 +81,8 @@ const search = async (store: Store, bases: number[], words: Map<string, number>)
  */
 export const findPassages = async (store: Store, bases: number[], questions: string[]): Promise<FoundPassage[]> => {
   const last = questions.at(-1) ?? ''
-  const own = await topicsFor(store, last)
+  const paragraphs = await topicsFor(store, last)
+  const own = [...new Set(paragraphs.flat())]
   const before = [...new Set(questions.slice(0, -1).flatMap(topicsOf))].filter(word => !own.includes(word))
   if (!(before.length + own.length) || !bases.length) return []
   const weighted = (words: string[], weight: number) => words.map((word): [string, number] => [word, weight])
@@ -91,7 +92,7 @@ export const findPassages = async (store: Store, bases: number[], questions: str
     ...weighted(own, 2),
   ])
   const found = await search(store, bases, words)
-  const isRelevant = await newRelevanceCheck(store, bases, { questions, own, before })
+  const isRelevant = await newRelevanceCheck(store, bases, { questions, own, before, paragraphs })
   // If no passage answers the message, it is probably about something else.
   return found.some(isRelevant) ? found : []
 }

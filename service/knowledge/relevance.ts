@@ -1,6 +1,6 @@
 import { frequencyOf, type Language, languageScores, mostLikelyLanguage } from '../language'
 import type { Store } from '../store'
-import { allWords, fold, formMatcher, searchTermOf, withoutPoliteness } from '../words'
+import { allWords, fold, formMatcher, searchTermOf, topicsOf, withoutPoliteness } from '../words'
 import { countPassages, type SearchablePassage } from './ranking'
 
 /** A message and the ones before it, with their topics. */
@@ -10,7 +10,12 @@ export interface QuestionTopics {
   own: string[]
   /** The topics of the earlier messages. */
   before: string[]
+  /** The topics of each paragraph of the message itself. */
+  paragraphs: string[][]
 }
+
+/** The topics of each paragraph of a message. Empty lines of a quoted email begin with ">". */
+export const paragraphTopicsOf = (message: string) => message.split(/\n[\s>]*\n/).map(topicsOf)
 
 /** For each language, a word that nearly every passage in it has, and few in other languages. */
 const TYPICAL_WORDS: Record<Language, string> = {
@@ -67,7 +72,11 @@ export const EARLIER_TOPIC_WEIGHT = 0.6
  * most, both where it is found and where it is missing: common ones may have been replaced by others. The more passages there
  * are, the more likely one of them shares words by chance.
  */
-export const newRelevanceCheck = async (store: Store, bases: number[], { questions, own, before }: QuestionTopics) => {
+export const newRelevanceCheck = async (
+  store: Store,
+  bases: number[],
+  { questions, own, before, paragraphs }: QuestionTopics,
+) => {
   const scores = languageScores(questions.join('\n'))
   const language = mostLikelyLanguage(scores)
   const {
@@ -105,6 +114,15 @@ export const newRelevanceCheck = async (store: Store, bases: number[], { questio
       return { times, tells: times && -Math.log(1 - (1 - share) ** Math.max(minWords, partWords.length)) }
     })
   }
+  const counted = new Set<number>()
+  /** For each message, the indexes of the topics of its paragraphs. Each topic counts for the latest message that has it. */
+  const messages = [paragraphs, ...questions.slice(0, -1).reverse().map(paragraphTopicsOf)]
+    .map(all => {
+      const indexes = all.map(one => one.map(word => topics.indexOf(word)).filter(at => at >= 0 && !counted.has(at)))
+      for (const at of indexes.flat()) counted.add(at)
+      return indexes.filter(({ length }) => length)
+    })
+    .filter(({ length }) => length)
   const asksToMake = MAKING_REQUEST.test(withoutPoliteness(fold(questions.at(-1)!)))
   const startScore = (asksToMake ? MAKING_SCORE : 0) - Math.log(Math.max(MIN_PASSAGES, inLanguage) / RELEVANT_PASSAGES)
 
@@ -117,14 +135,18 @@ export const newRelevanceCheck = async (store: Store, bases: number[], { questio
     if (own.length > 1 && !own.some((_, at) => wordScores[at])) return false
     // "Clause 12" says which passage is meant, and "what has changed in it" needn't stand there.
     const isNamed = own.some((_, at) => words[at].lineNumber && wordScores[at])
-    const score = words.reduce((sum, { counts, missed }, at) => {
-      if (!wordScores[at]) return isNamed ? sum : sum - missed
+    const worths = words.map(({ counts, missed }, at) => {
+      if (!wordScores[at]) return isNamed ? 0 : -missed
       const repetitions = Math.min(
         MAX_REPETITIONS,
         parts.reduce((times, part) => times + part[at].times, -1),
       )
-      return sum + counts * (wordScores[at] + REPETITION_SCORE * repetitions - 1)
-    }, startScore)
+      return counts * (wordScores[at] + REPETITION_SCORE * repetitions - 1)
+    })
+    const worthOf = (paragraph: number[]) => paragraph.reduce((sum, at) => sum + worths[at], 0)
+    // Most of a pasted email is its header, signature and quotations, so the paragraph counts that fits the passage best. The more
+    // paragraphs there are, the more likely one of them fits by chance.
+    const score = messages.reduce((sum, all) => sum + Math.max(...all.map(worthOf)) - Math.log(all.length), startScore)
     const textLanguage = mostLikelyLanguage(languageScores(text.slice(0, 300)))
     const foreignScore = parts[1].some(({ times }) => times) ? FORESEEN_SCORE : FOREIGN_SCORE
     return score + Math.max(foreignScore, scores[textLanguage] - scores[language]) > 0
