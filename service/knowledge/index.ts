@@ -2,7 +2,7 @@ import type { ModelMessage } from '../../common/chat'
 import { Refusal } from '../api/refusal'
 import type { Backend, Caller } from '../api/route'
 import type { Question } from '../models/context-sources'
-import { insertBeforeQuestion, textOf, withoutPageData } from '../models/message'
+import { hasFiles, insertBeforeQuestion, textOf, withoutFiles, withoutPageData } from '../models/message'
 import type { Models } from '../models/models'
 import { knowledgeFor } from './context'
 import type { BaseOwner } from './documents'
@@ -15,12 +15,13 @@ import { addUpload } from './upload'
 const MAX_SEARCHED_CHARS = 100_000
 
 /**
- * The person's own words in a message: without the data in front of them and, in a room, without the sender's name. They follow
- * the attached documents, so of a message with any, only the last 300 characters count.
+ * The person's own words in a message: without the data and files in front of them and, in a room, without the sender's name. Of a
+ * file that was sent without a word, the end counts.
  */
 export const ownWordsIn = (message: ModelMessage) => {
   const text = withoutPageData(textOf(message)).slice(-MAX_SEARCHED_CHARS)
-  return text.includes('[Arquivo anexado: ') ? text.slice(-300) : text.replace(/^\[[^\]\n]{1,80}\] /, '')
+  const words = withoutFiles(text)
+  return hasFiles(words) || !words ? text.slice(-300) : words.replace(/^\[[^\]\n]{1,80}\] /, '')
 }
 
 /** The knowledge bases of threads and projects, made from documents and web pages, and their use in conversations. */

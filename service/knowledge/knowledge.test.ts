@@ -85,6 +85,12 @@ test('a thread learns from a document, answers from it, and forgets all of it on
   const answer = await ask(ana, { threadId: 7 }, 'quando a piscina fica quente?')
   expect(answer).toEqual({ named: '[{"name":"regras.md"}]', told: expect.stringContaining('somente aos sábados') })
   expect((await ask(ana, { threadId: 8 }, 'quando a piscina fica quente?')).told).not.toContain('sábados')
+  // The end of a pasted email with a screenshot is its signature.
+  const signature = 'Carla Souza | Gerente de Compras | Mercantil Aurora Ltda. | Rua das Laranjeiras, 1200. '.repeat(4)
+  const email = `Quando a piscina fica quente?\n\nAtenciosamente,\n${signature}`
+  const file =
+    '[Arquivo anexado: "tela.png" (Imagem)]\n\nReferências de ID neste prompt:\nfid#e4bn4 = arquivo "tela.png"'
+  expect((await ask(ana, { threadId: 7 }, `${file}\n\n${email}`)).named).toBe('[{"name":"regras.md"}]')
 
   await ana.call('/knowledge/remove-doc', { ...thread, docKey: status.meta.docs[0].key })
   const after = await ask(ana, { threadId: 7 }, 'quando a piscina fica quente?')
@@ -92,7 +98,7 @@ test('a thread learns from a document, answers from it, and forgets all of it on
   expect((await ana.call('/knowledge/status', thread)).body).toMatchObject({
     health: null,
     meta: { docs: [] },
-    stats: { hits: 1, misses: 1 },
+    stats: { hits: 2, misses: 1 },
   })
   for (const table of ['passages', 'passage_words', 'concepts', 'relations', 'knowledge_docs'])
     expect(await count(table), table).toBe(0)
