@@ -24,6 +24,8 @@ test('questions about the world go to the web, in the language that they are ask
   }
 })
 
+const email = 'Bom dia, quando chega o pedido 88213?\n\nCarla Souza\ncarla@exemplo.com\n+55 11 98877-6655'
+
 test('a message that a model answers better alone leads to no search', () => {
   for (const question of [
     'Oi!',
@@ -39,6 +41,7 @@ test('a message that a model answers better alone leads to no search', () => {
     '你是谁？',
     `Quem assina este contrato? ${'cláusula '.repeat(60)}`,
     'O que é isto?\n```js\nconst a = 1\n```',
+    email,
     '',
   ]) {
     expect(searchFor([question]), question).toBeNull()
@@ -51,5 +54,7 @@ test('a follow-up question is searched for together with the one before', () => 
   expect(searchFor([before, 'Quando ele nasceu?'])?.text).toBe(`${before} Quando ele nasceu?`)
   expect(searchFor([before, 'Qual a capital do Peru?'])?.text).toBe('Qual a capital do Peru?')
   expect(searchFor([before, 'Obrigado!'])).toBeNull()
+  expect(searchFor([email, 'E quando é o feriado?'])?.text).toBe('E quando é o feriado?')
+  expect(searchFor([email, 'E o frete?'])).toBeNull()
   expect(searchFor(['Escreva um poema', 'E o título?'])).toBeNull()
 })
