@@ -115,7 +115,7 @@ Antes de imprimir, pense no meio ambiente.
 > Olá, Carla! Recebemos o seu contato, com o protocolo 771.
 >
 > Equipe de atendimento`
-  expect((await ask(email(before))).names[0]).toBe('Mudanças')
+  expect((await ask(email(before))).names).toEqual(['Mudanças'])
   expect((await ask(email('qual é a capital da Austrália?'))).names).toEqual([])
   expect((await ask(email('a chave quebrou'), before)).names[0]).toBe('Mudanças')
   expect((await ask('resuma o documento do elevador')).text).toContain('Como subir.')

@@ -93,6 +93,8 @@ export const findPassages = async (store: Store, bases: number[], questions: str
   ])
   const found = await search(store, bases, words)
   const isRelevant = await newRelevanceCheck(store, bases, { questions, own, before, paragraphs })
+  // An email is also about its sender, and so are many passages that share words with it.
+  if (paragraphs.filter(({ length }) => length).length > 1) return found.filter(isRelevant)
   // If no passage answers the message, it is probably about something else.
   return found.some(isRelevant) ? found : []
 }
