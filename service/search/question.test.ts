@@ -15,6 +15,7 @@ test('questions about the world go to the web, in the language that they are ask
     ],
     ['How tall is the Eiffel Tower?', 'en', 'tall Eiffel Tower'],
     ['Quando foi fundada a cidade de São Paulo?', 'pt', 'fundada cidade São Paulo'],
+    ['Bom dia!\n\nQual é a cotação do dólar hoje?', 'pt'],
     ['¿Cuántos habitantes tiene Lima?', 'es', 'habitantes tiene Lima'],
     ['Кто написал «Мастера и Маргариту»?', 'ru', 'написал Мастера Маргариту'],
     ['法国的首都是什么？', 'zh', '法国的首都是什么？'],

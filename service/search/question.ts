@@ -98,8 +98,11 @@ const possibleLanguages = (text: string): Language[] =>
 /** The most characters of a question. A longer text is something to work on, and search services must not get it. */
 const MAX_QUESTION_CHARS = 300
 
-/** Matches a text of several paragraphs, such as a customer's email, which may end with their name, phone number and address. */
-const PARAGRAPHS = /\n[^\S\n]*\n/
+/**
+ * Whether a text of several lines has an email address or a phone number, as a customer's email has in its header or signature.
+ * In a single line, it is what the person asks about.
+ */
+const hasContacts = (text: string) => text.includes('\n') && /\S@\S+\.\p{L}|\d(?:[ ().-]*\d){9}/u.test(text)
 
 const detectSearch = (text: string): { lang: Language; ordered: boolean } | null => {
   const plain = fold(text)
@@ -133,15 +136,15 @@ export const asSearch = (query: string): Search => {
 
 /**
  * The web search that the last question needs. Null for everything that a model does better alone: a greeting, a text to write
- * or to change, a question about the person or the assistant. Also null for a text of several paragraphs that doesn't ask for a
- * search.
+ * or to change, a question about the person or the assistant. Also null for a text with somebody's contacts that doesn't ask
+ * for a search.
  */
 export const searchFor = (questions: string[]): Search | null => {
   const [previous = '', question = ''] = ['', ...questions].slice(-2).map(question => question.trim())
   if (!question || question.length > MAX_QUESTION_CHARS || question.includes('```')) return null
-  const hasPrevious = !!previous && previous.length <= MAX_QUESTION_CHARS && !PARAGRAPHS.test(previous)
+  const hasPrevious = !!previous && previous.length <= MAX_QUESTION_CHARS && !hasContacts(previous)
   const own = detectSearch(question)
-  if (PARAGRAPHS.test(question) && !own?.ordered) return null
+  if (hasContacts(question) && !own?.ordered) return null
   const found = own ?? (hasPrevious && question.length < 60 ? detectSearch(previous) : null)
   if (!found) return null
   const { lang, ordered } = found
