@@ -115,9 +115,14 @@ Antes de imprimir, pense no meio ambiente.
 > Olá, Carla! Recebemos o seu contato, com o protocolo 771.
 >
 > Equipe de atendimento`
-  expect((await ask(email(before))).names).toEqual(['Mudanças'])
+  const answers = await ask(email(before))
+  expect(answers.names[0]).toBe('Mudanças')
+  expect(answers.names.length).toBeLessThan(4)
   expect((await ask(email('qual é a capital da Austrália?'))).names).toEqual([])
   expect((await ask(email('a chave quebrou'), before)).names[0]).toBe('Mudanças')
+  const two =
+    'Por onde entram as mudanças?\n\nCabem piano, sofá, geladeira, armário, bicicleta, colchão e cachorro no elevador?'
+  expect((await ask(two)).names).toEqual(expect.arrayContaining(['Mudanças', 'Elevador']))
   expect((await ask('resuma o documento do elevador')).text).toContain('Como subir.')
   const all = await ask('o que dizem os documentos?')
   expect(all.names).toHaveLength(32)

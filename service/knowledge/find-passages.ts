@@ -52,6 +52,8 @@ const topicsFor = async (store: Store, question: string): Promise<string[][]> =>
 const MAX_PASSAGES = 12
 /** Passages below this share of the best score are chance finds, and dropped. */
 const MIN_SCORE_SHARE = 0.5
+/** The best passages for a message of several paragraphs, which are kept if any answers it: each may answer another question. */
+const FIRST_PASSAGES = 3
 
 const SELECT_PASSAGES = `select p.id, p.base, d.id as doc, d.name, d.date, p.heads, p.text, p.words from passages p
   join knowledge_docs d on d.id = p.doc where d.ready and`
@@ -93,10 +95,11 @@ export const findPassages = async (store: Store, bases: number[], questions: str
   ])
   const found = await search(store, bases, words)
   const isRelevant = await newRelevanceCheck(store, bases, { questions, own, before, paragraphs })
-  // An email is also about its sender, and so are many passages that share words with it.
-  if (paragraphs.filter(({ length }) => length).length > 1) return found.filter(isRelevant)
   // If no passage answers the message, it is probably about something else.
-  return found.some(isRelevant) ? found : []
+  if (!found.some(isRelevant)) return []
+  if (paragraphs.filter(({ length }) => length).length < 2) return found
+  // An email is also about its sender, and so are many passages that share words with it.
+  return found.filter((one, at) => at < FIRST_PASSAGES || isRelevant(one))
 }
 
 /** A base with this many passages is too long to be used as a whole. */

@@ -2,7 +2,7 @@ import type { ModelMessage } from '../../common/chat'
 import { Refusal } from '../api/refusal'
 import type { Backend, Caller } from '../api/route'
 import type { Question } from '../models/context-sources'
-import { hasFiles, insertBeforeQuestion, textOf, withoutFiles, withoutPageData } from '../models/message'
+import { insertBeforeQuestion, textOf, withoutPageData } from '../models/message'
 import type { Models } from '../models/models'
 import { knowledgeFor } from './context'
 import type { BaseOwner } from './documents'
@@ -14,14 +14,18 @@ import { addUpload } from './upload'
 /** Searches use only this many characters from the end of a message. The model reads all of it. */
 const MAX_SEARCHED_CHARS = 100_000
 
+/** Begins the list of the attached files' names, which stands between their texts and the person's own words. */
+const FILE_LIST = '\nReferências de ID neste prompt:\n'
+
 /**
- * The person's own words in a message: without the data and files in front of them and, in a room, without the sender's name. Of a
- * file that was sent without a word, the end counts.
+ * The person's own words in a message: without the data in front of them and, in a room, without the sender's name. Of attached
+ * files, only the names stay, which often tell what the words are about. Older messages don't list them, so their end counts.
  */
 export const ownWordsIn = (message: ModelMessage) => {
   const text = withoutPageData(textOf(message)).slice(-MAX_SEARCHED_CHARS)
-  const words = withoutFiles(text)
-  return hasFiles(words) || !words ? text.slice(-300) : words.replace(/^\[[^\]\n]{1,80}\] /, '')
+  if (!text.includes('[Arquivo anexado: ')) return text.replace(/^\[[^\]\n]{1,80}\] /, '')
+  const list = text.lastIndexOf(FILE_LIST)
+  return text.slice(list < 0 ? -300 : list)
 }
 
 /** The knowledge bases of threads and projects, made from documents and web pages, and their use in conversations. */

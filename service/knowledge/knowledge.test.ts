@@ -88,9 +88,10 @@ test('a thread learns from a document, answers from it, and forgets all of it on
   // The end of a pasted email with a screenshot is its signature.
   const signature = 'Carla Souza | Gerente de Compras | Mercantil Aurora Ltda. | Rua das Laranjeiras, 1200. '.repeat(4)
   const email = `Quando a piscina fica quente?\n\nAtenciosamente,\n${signature}`
-  const file =
-    '[Arquivo anexado: "tela.png" (Imagem)]\n\nReferências de ID neste prompt:\nfid#e4bn4 = arquivo "tela.png"'
-  expect((await ask(ana, { threadId: 7 }, `${file}\n\n${email}`)).named).toBe('[{"name":"regras.md"}]')
+  const withFile = (name: string, words: string) =>
+    `[Arquivo anexado: "${name}" (Imagem)]\n\nReferências de ID neste prompt:\nfid#e4bn4 = arquivo "${name}"\n\n${words}`
+  for (const prompt of [withFile('tela.png', email), withFile('regras da piscina.png', 'O que é isto?')])
+    expect((await ask(ana, { threadId: 7 }, prompt)).named, prompt).toBe('[{"name":"regras.md"}]')
 
   await ana.call('/knowledge/remove-doc', { ...thread, docKey: status.meta.docs[0].key })
   const after = await ask(ana, { threadId: 7 }, 'quando a piscina fica quente?')
@@ -98,7 +99,7 @@ test('a thread learns from a document, answers from it, and forgets all of it on
   expect((await ana.call('/knowledge/status', thread)).body).toMatchObject({
     health: null,
     meta: { docs: [] },
-    stats: { hits: 2, misses: 1 },
+    stats: { hits: 3, misses: 1 },
   })
   for (const table of ['passages', 'passage_words', 'concepts', 'relations', 'knowledge_docs'])
     expect(await count(table), table).toBe(0)

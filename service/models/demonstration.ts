@@ -9,7 +9,7 @@ import { parseJsonPieces } from '../json'
 import { PLANS, planFor, wantsPlan } from './demonstration-plan'
 import { demonstrateTools, TOOL_REPLIES } from './demonstration-tools'
 import { WORDS, type Words } from './demonstration-words'
-import { asCompletion, countPictures, textOf, withoutFiles, withoutPageData } from './message'
+import { asCompletion, countPictures, textOf, withoutPageData } from './message'
 import type { OutsideFetch } from './outside-fetch'
 import { isKnowledge, quoteFrom } from './passages-for-model'
 
@@ -38,6 +38,12 @@ const subjectOf = (text: string) => {
     .split(/[\n.!?。！？]/)
   return line.length > 60 ? `${line.slice(0, 60).replace(/\s+\S*$/, '')}…` : line
 }
+
+/** What the person wrote, without the attached files in front of it. */
+const withoutFiles = (text: string) =>
+  text.startsWith('[Arquivo anexado')
+    ? text.replace(/^[\s\S]*\nReferências de ID neste prompt:\n(fid#.*\n?)+/, '')
+    : text
 
 const SETUP = `MODEL_API_OPENAI='{"baseUrl":"https://api.openai.com/v1","apiKey":"sk-…"}' npm start`
 

@@ -13,12 +13,6 @@ export const textOf = ({ content }: WithContent) =>
 /** A prompt as the person wrote it, without the data that the page put in front of it. */
 export const withoutPageData = (text: string) => text.split(END_OF_DATA).at(-1)!.trimStart()
 
-export const hasFiles = (text: string) => text.includes('[Arquivo anexado: ')
-
-/** A prompt without the attached files and the list of their ids, which stand before the person's own words. */
-export const withoutFiles = (text: string) =>
-  hasFiles(text) ? text.replace(/^[\s\S]*\nReferências de ID neste prompt:\n(fid#.*\n?)+/, '').trimStart() : text
-
 export const countPictures = ({ content }: WithContent) =>
   typeof content === 'string' ? 0 : (content ?? []).filter(({ type }) => type === 'image_url').length
 

@@ -4,7 +4,7 @@ import type { Backend } from '../api/route'
 import { addAdminRoute } from '../console/admin'
 import { ownWordsIn } from '../knowledge'
 import { openKeyBox } from '../models/keys'
-import { countPictures, hasFiles, textOf } from '../models/message'
+import { countPictures, textOf } from '../models/message'
 import type { OutsideFetch } from '../models/outside-fetch'
 import { asSearch, searchFor } from './question'
 import { openSearchServices } from './services'
@@ -15,7 +15,7 @@ const TIMEOUT_MS = 5000
 
 /** The text to search for; empty for a message with a file or a picture, whose content search services must not get. */
 const questionOf = (message: ModelMessage) =>
-  countPictures(message) || hasFiles(textOf(message)) ? '' : ownWordsIn(message)
+  countPictures(message) || textOf(message).includes('[Arquivo anexado: ') ? '' : ownWordsIn(message)
 
 /** Writes each page as a line of JSON, so that no text in it can pass for something outside of the page. */
 const pagesForModel = (found: FoundPage[]) =>
