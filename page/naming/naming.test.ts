@@ -234,6 +234,14 @@ test('a summary doesn’t keep what an answer said before another one took its p
   await atualizarResumoThread(thread)
   revertStaleSummary(thread)
   expect(known(thread)).toEqual(upTo(8))
+
+  // An answer further up can be replaced, too.
+  answer = lists
+  await atualizarResumoThread(thread)
+  Object.assign(thread.messages[7], { content: 'fala 13.', ts: 13 })
+  revertStaleSummary(thread)
+  await atualizarResumoThread(thread)
+  expect(known(thread)).toEqual([...upTo(7), 13, 9, 12])
 })
 
 test('a model with a small context sums up a long conversation in short parts', async () => {

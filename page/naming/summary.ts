@@ -7,6 +7,7 @@ import { conversationForModel, messageText, summaryField, transcript } from '../
 import { now } from '../kernel/clock'
 import { state } from '../kernel/state'
 import { isEqual } from '../threads/changes'
+import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
 import type { Thread, ThreadSummary } from '../threads/thread'
 import { maySideJobStart, sideJobSignal } from './side-jobs'
@@ -32,6 +33,9 @@ const stateOf = ({ written, earlier, ...state }: ThreadSummary) => state
 const withEarlier = (summary: ThreadSummary, earlier: ThreadSummary['earlier'] = []): ThreadSummary =>
   earlier.length ? { ...summary, earlier: earlier.slice(0, MAX_EARLIER) } : summary
 
+/** A hash of which messages these are, and of which answer each has now. */
+const versionsOf = (messages: ChatMessage[]) => hashOf(messages.map(({ mid, ts }) => [mid, ts]))
+
 /**
  * Call it after messages were hidden or shown again, or another answer has taken the place of one. If the summary doesn't fit them
  * any more, it goes back to its last state that does, or is removed to be made anew. The person's own version stays as its
@@ -40,9 +44,11 @@ const withEarlier = (summary: ThreadSummary, earlier: ThreadSummary['earlier'] =
 export const revertStaleSummary = (thread: Thread) => {
   const field = summaryField(thread)
   const messages = conversationForModel(thread)
-  const fits = ({ ate = 0, ultima, fala }: ThreadSummary) => {
+  const fits = ({ ate = 0, ultima, fala, falas }: ThreadSummary) => {
     const last = messages[ate - 1]
-    return !ate || (!!last && (!ultima || last.mid === ultima) && (!fala || hashOf(messageText(last)) === fala))
+    if (!ate) return true
+    if (!last || (ultima && last.mid !== ultima) || (fala && hashOf(messageText(last)) !== fala)) return false
+    return !falas || versionsOf(messages.slice(0, ate)) === falas
   }
   if (!thread[field] || fits(thread[field])) return
   const ownVersion = handwritten(thread[field])
@@ -77,7 +83,8 @@ const extendSummary = async (thread: Thread, request: ModelRequest, maxChars: nu
   }
   if (to === from) return false
   const last = messages[to - 1]
-  const covered = { ate: to, ultima: last.mid, fala: hashOf(messageText(last)) }
+  const falas = versionsOf(messages.slice(0, to))
+  const covered = { ate: to, ultima: last.mid, fala: hashOf(messageText(last)), falas }
   const job = { job: 'summary', before: before?.texto.slice(0, SUMMARY_CHARS) ?? '', added } as const
   const texto = await runSideJob(job, request, sideJobSignal(request))
   // The person may have edited the summary meanwhile, or hidden messages that it covers.

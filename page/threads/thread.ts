@@ -58,13 +58,15 @@ export interface ThreadSummary {
   ultima?: string
   /** The hash of that message's text, since another answer may take its place. */
   fala?: string
+  /** The hash of which answers the summary covers, since an earlier one may be replaced, too. Older versions stored none. */
+  falas?: string
   em: number
   /** A person wrote this text. */
   manual?: boolean
   /** The last text that a person wrote, once a model has extended it. */
   written?: ThreadSummary
   /** The summary before its last updates, the newest first. One of them is restored when the last messages are hidden. */
-  earlier?: Pick<ThreadSummary, 'texto' | 'ate' | 'ultima' | 'fala' | 'em'>[]
+  earlier?: Pick<ThreadSummary, 'texto' | 'ate' | 'ultima' | 'fala' | 'falas' | 'em'>[]
 }
 
 /** A conversation with all that belongs to it: one record on the device, and one in the cloud when Synced. */
