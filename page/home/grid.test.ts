@@ -60,6 +60,9 @@ describe.each([
     // The accents and the space are stored in another form than people type them.
     ['relatório', 'threads', ['Relatório.pdf'.normalize('NFD')]],
     ['custa R$ 90', 'geral', ['Relatório.pdf'.normalize('NFD')]],
+    // A sentence as it reads on the screen, and as a phone's keyboard or the model itself writes it.
+    ['o copo d’água caiu', 'geral', ['frase']],
+    ["o *copo* d'água", 'threads', ['frase']],
   ])('a search for "%s" in "%s" finds %s', async (currentSearch, searchScope, titles) => {
     Object.assign(state, { currentSearch, searchScope })
     state.threads = [
@@ -78,6 +81,7 @@ describe.each([
       thread('Relatório.pdf'.normalize('NFD'), 7, {
         messages: [newMessage({ role: 'ai', content: 'Custa R$\u00a090.' })],
       }),
+      thread('frase', 8, { messages: [newMessage({ role: 'ai', content: "O **copo** d'água _caiu_." })] }),
     ]
     await prepare()
     expect(shown()).toEqual(titles)
