@@ -118,6 +118,14 @@ const play = async (seed: number) => {
       thread.ratings[below(thread.messages.length || 1)] = 1 + below(5)
       return save(window, thread)
     },
+    favourite(window, thread) {
+      const messageIndex = below(thread.messages.length || 1)
+      const others = thread.favorites.filter(one => one.messageIndex !== messageIndex)
+      if (others.length === thread.favorites.length)
+        others.push({ content: '', timestamp: `${step}`, messageIndex, kind: 'ai' })
+      thread.favorites = others
+      return save(window, thread)
+    },
     rewind(window, thread) {
       for (const message of thread.messages.slice(below(thread.messages.length + 1))) message.inactive = true
       return save(window, thread)

@@ -75,8 +75,9 @@ const isTooBig = (record: object) => {
 const noteAttempt = (thread: Thread, sent: Thread) => {
   const { fields = {} } = thread.unsent ?? {}
   for (const field of Object.keys(fields)) {
-    // A text or the tags, if merged with somebody else's, are left out, or this device would replace them as if they were its own.
-    if ((typeof sent[field] === 'string' || field === 'tags') && !isEqual(sent[field], thread[field])) continue
+    // What is merged with somebody else's is left out, or this device would replace it as if it were its own.
+    const isCombined = typeof sent[field] === 'string' || ['tags', 'favorites', 'ratings'].includes(field)
+    if (isCombined && !isEqual(sent[field], thread[field])) continue
     const hash = hashOf(sent[field])
     if (!fields[field].split(' ').includes(hash)) fields[field] += ` ${hash}`
   }

@@ -27,10 +27,20 @@ export const isEqual = (one: unknown, other: unknown): boolean => {
   )
 }
 
-/** The fields that differ from those of an earlier copy, with the hashes of their earlier values, and of each earlier tag. */
+/** An entry that refers to a message, without its place, which changes when messages are merged. */
+export const withoutPlace = <T extends { messageIndex: number }>({ messageIndex, ...entry }: T) => entry
+
+/**
+ * The fields that differ from those of an earlier copy, with the hashes of their earlier values, and of each earlier tag and
+ * favourite.
+ */
 export const changedFields = (thread: Partial<Thread>, before: Partial<Thread>): Record<string, string> => {
   const changed = plainFields(thread, before).filter(field => !isEqual(thread[field], before[field]))
-  const earlier = (field: string) => [before[field], ...((field === 'tags' && before.tags) || [])]
+  const parts: Record<string, unknown[] | undefined> = {
+    tags: before.tags,
+    favorites: before.favorites?.map(withoutPlace),
+  }
+  const earlier = (field: string) => [before[field], ...(parts[field] ?? [])]
   return Object.fromEntries(changed.map(field => [field, earlier(field).map(hashOf).join(' ')]))
 }
 

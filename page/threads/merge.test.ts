@@ -125,6 +125,20 @@ test('stars, favourites and prompts follow their messages', () => {
   expect(joined.activities.map(({ messageIndex }) => messageIndex)).toEqual([0, 2, 4])
 })
 
+test('stars and favourites from two devices are all kept, but for a favourite that one has taken back', () => {
+  const favourites = (...places: number[]) =>
+    places.map(messageIndex => ({ kind: 'ai' as const, content: `${messageIndex}`, timestamp: '', messageIndex }))
+  const before = threadOf('a1 a2 a3 a4 a5', { favorites: favourites(0, 1, 2), ratings: { 0: 3 }, sentTs: 1 })
+  for (const updatedTs of [90, 110]) {
+    const mine = { ...structuredClone(before), favorites: favourites(1, 2, 3), ratings: { 0: 3, 1: 5 }, updatedTs }
+    noteChanges(mine, before)
+    const theirs = threadOf('a1 a2 a3 a4 a5', { favorites: favourites(0, 1, 4), ratings: { 0: 3, 2: 1 } })
+    const joined = mergeThreads(mine, theirs, mine.unsent!.fields)
+    expect(joined.favorites).toEqual(favourites(1, 3, 4))
+    expect(joined.ratings).toEqual({ 0: 3, 1: 5, 2: 1 })
+  }
+})
+
 test('prompts whose indexes have moved are sent even if both lists look the same', () => {
   const activities = [{ summary: 'prompt', timestamp: '', messageIndex: 0 }]
   const theirs = threadOf('q1 a2 q3', { activities })

@@ -1,6 +1,6 @@
 import { mergeText } from '../../common/concurrent-edits'
 import { hashOf } from '../../common/hash'
-import { changedFields, changeTimeOf, hidingTimeOf, plainFields } from './changes'
+import { changedFields, changeTimeOf, hidingTimeOf, plainFields, withoutPlace } from './changes'
 import { type ChatMessage, replaceFields } from './message'
 import type { Thread, ThreadAttachment } from './thread'
 
@@ -61,8 +61,8 @@ export const joinTags = (first: string[], second: string[], wasEarlier: (tag: st
  *
  * No message or file is lost, unless it was deleted after its last change. Of two versions of a message, the later one wins.
  * Other fields come from `theirs`, unless they were changed only here, or here last: `changed` lists the fields that were changed
- * here, with the hashes of their earlier values. Without it, the later copy wins. If both have changed the instruction or the
- * tags, these are combined.
+ * here, with the hashes of their earlier values. Without it, the later copy wins. If both have changed the instruction, the tags,
+ * the stars or the favourites, these are combined.
  *
  * `unsent` of the result is what `theirs` lacks.
  */
@@ -70,6 +70,7 @@ export const mergeThreads = (mine: Thread, theirs: Thread, changed?: Record<stri
   const isLater = mine.updatedTs > theirs.updatedTs
   const wasEarlier = (field: string, value: unknown) => !!changed?.[field]?.split(' ').includes(hashOf(value))
   const isKnown = (field: string) => wasEarlier(field, theirs[field])
+  const haveBothChanged = (field: string) => !!changed && field in changed && !isKnown(field)
   const isMine = (field: string) => (changed ? field in changed && (isLater || isKnown(field)) : isLater)
 
   const thread = { ...theirs, id: mine.id } as Thread
@@ -79,10 +80,10 @@ export const mergeThreads = (mine: Thread, theirs: Thread, changed?: Record<stri
     if (mine[field] === undefined) delete thread[field]
     else thread[field] = mine[field]
   }
-  if (changed && 'directive' in changed && !isKnown('directive')) {
+  if (haveBothChanged('directive')) {
     thread.directive = mergeText(theirs.directive ?? '', mine.directive ?? '')
   }
-  if (changed && 'tags' in changed && !isKnown('tags')) {
+  if (haveBothChanged('tags')) {
     thread.tags = joinTags(mine.tags, theirs.tags, tag => wasEarlier('tags', tag))
   }
 
@@ -111,18 +112,27 @@ export const mergeThreads = (mine: Thread, theirs: Thread, changed?: Record<stri
   const places = new Map(thread.messages.map(({ mid }, place) => [mid, place]))
   /**
    * Merges entries that refer to messages by index, and updates the indexes. One copy decides for all messages that it has;
-   * entries for the others come from the other copy.
+   * entries for the others come from the other copy. If both have changed theirs, only an entry that one has taken back is left
+   * out.
    */
   const mergeEntries = <T extends Placed>(field: string, entriesOf: (thread: Thread) => T[]) => {
     const [first, second] = isMine(field) ? [mine, theirs] : [theirs, mine]
-    const known = first === mine ? myMessages : theirMessages
-    const entriesFrom = (copy: Thread) =>
-      entriesOf(copy).flatMap(entry => {
-        const mid = copy.messages[entry.messageIndex]?.mid
-        if (copy === second && (!mid || known.has(mid))) return []
+    const isJoined = haveBothChanged(field)
+    const midOf = (copy: Thread, { messageIndex }: Placed) => copy.messages[messageIndex]?.mid
+    const entriesFrom = (copy: Thread) => {
+      const other = copy === mine ? theirs : mine
+      const known = copy === mine ? theirMessages : myMessages
+      const marked = new Set(entriesOf(other).map(entry => midOf(other, entry)))
+      const isTakenBack = (mid: string, entry: T) =>
+        known.has(mid) && !marked.has(mid) && wasEarlier(field, withoutPlace(entry))
+      return entriesOf(copy).flatMap(entry => {
+        const mid = midOf(copy, entry)
+        if (copy === second && (!mid || (isJoined ? marked : known).has(mid))) return []
+        if (isJoined && mid && isTakenBack(mid, entry)) return []
         const messageIndex = mid ? places.get(mid) : entry.messageIndex
         return messageIndex === undefined ? [] : [{ ...entry, messageIndex }]
       })
+    }
     const additional = entriesFrom(second)
     return additional.length
       ? [...entriesFrom(first), ...additional].sort((a, b) => a.messageIndex - b.messageIndex)
