@@ -244,6 +244,30 @@ test('a summary doesn’t keep what an answer said before another one took its p
   expect(known(thread)).toEqual([...upTo(7), 13, 9, 12])
 })
 
+test('a new answer far up costs neither the summary of a long conversation nor what a person has taken out of it', async () => {
+  answer = lists
+  const thread = talk(400)
+  for (const message of thread.messages) message.content += ' palavra'.repeat(60)
+  await atualizarResumoThread(thread)
+  Object.assign(thread.messages[9], { content: 'fala 500.', ts: 500 })
+  revertStaleSummary(thread)
+  expect(known(thread)).toEqual(upTo(400))
+  // Nor does it once the summary has gone on and the person goes back a few prompts.
+  thread.messages.push(newMessage({ role: 'user', content: 'fala 401.' }))
+  await atualizarResumoThread(thread)
+  thread.messages[400].inactive = true
+  revertStaleSummary(thread)
+  expect(known(thread)).toEqual(upTo(400))
+
+  const short = talk(8)
+  await atualizarResumoThread(short)
+  const edited = { ...short.autoResumo!, texto: 'Só vale a fala 8.', manual: true }
+  short.autoResumo = edited
+  Object.assign(short.messages[3], { content: 'fala 500.', ts: 500 })
+  revertStaleSummary(short)
+  expect(short.autoResumo).toEqual(edited)
+})
+
 test('a model with a small context sums up a long conversation in short parts', async () => {
   answer = prompt => {
     if (prompt.length > 12_000) throw new Error("This model's maximum context length is 4096 tokens.")

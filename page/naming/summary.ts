@@ -43,24 +43,28 @@ const versionsOf = (messages: ChatMessage[]) => hashOf(messages.map(({ mid, ts }
  */
 export const revertStaleSummary = (thread: Thread) => {
   const field = summaryField(thread)
+  const summary = thread[field]
   const messages = conversationForModel(thread)
-  const fits = ({ ate = 0, ultima, fala, falas }: ThreadSummary) => {
+  const endsRight = ({ ate = 0, ultima, fala }: ThreadSummary) => {
     const last = messages[ate - 1]
-    if (!ate) return true
-    if (!last || (ultima && last.mid !== ultima) || (fala && hashOf(messageText(last)) !== fala)) return false
-    return !falas || versionsOf(messages.slice(0, ate)) === falas
+    return !ate || (!!last && (!ultima || last.mid === ultima) && (!fala || hashOf(messageText(last)) === fala))
   }
-  if (!thread[field] || fits(thread[field])) return
-  const ownVersion = handwritten(thread[field])
-  const { earlier = [] } = thread[field]
-  const fitting = earlier.findIndex(fits)
-  if (fitting >= 0) {
-    const last = { ...earlier[fitting], ...(ownVersion && { written: ownVersion }) }
-    thread[field] = withEarlier(last, earlier.slice(fitting + 1))
-    return
-  }
-  thread[field] =
+  // What a person wrote isn't what an answer said.
+  const fits = (one: ThreadSummary) =>
+    endsRight(one) && (!one.falas || !!one.manual || versionsOf(messages.slice(0, one.ate)) === one.falas)
+  if (!summary || fits(summary)) return
+  const ownVersion = handwritten(summary)
+  const beginning =
     ownVersion && (fits(ownVersion) ? ownVersion : { texto: ownVersion.texto, ate: 0, em: ownVersion.em, manual: true })
+  // Because of one new answer, the model mustn't forget a long conversation, which only many requests could sum up again.
+  const isLong = ({ ate }: ThreadSummary) =>
+    transcript(messages.slice(beginning?.ate ?? 0, ate), MESSAGE_CHARS).length > SUMMARY_STEP_CHARS
+  const { earlier = [] } = summary
+  const last = earlier.find(fits) ?? [summary, ...earlier].find(one => endsRight(one) && isLong(one))
+  if (last === summary) return
+  thread[field] = last
+    ? withEarlier({ ...last, ...(ownVersion && { written: ownVersion }) }, earlier.slice(earlier.indexOf(last) + 1))
+    : beginning
 }
 
 /** How many messages the summary doesn't cover yet. */
