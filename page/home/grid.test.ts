@@ -63,6 +63,7 @@ describe.each([
     // A sentence as it reads on the screen, and as a phone's keyboard or the model itself writes it.
     ['o copo d’água caiu', 'geral', ['frase']],
     ["o *copo* d'água", 'threads', ['frase']],
+    ['__init__', 'threads', []],
   ])('a search for "%s" in "%s" finds %s', async (currentSearch, searchScope, titles) => {
     Object.assign(state, { currentSearch, searchScope })
     state.threads = [
@@ -81,7 +82,7 @@ describe.each([
       thread('Relatório.pdf'.normalize('NFD'), 7, {
         messages: [newMessage({ role: 'ai', content: 'Custa R$\u00a090.' })],
       }),
-      thread('frase', 8, { messages: [newMessage({ role: 'ai', content: "O **copo** d'água _caiu_." })] }),
+      thread('frase', 8, { messages: [newMessage({ role: 'ai', content: "O **copo** d'água *caiu* no infinito." })] }),
     ]
     await prepare()
     expect(shown()).toEqual(titles)

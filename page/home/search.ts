@@ -30,13 +30,14 @@ const PLAIN: Record<string, string> = { '\u00a0': ' ', '\u202f': ' ', '‘': "'"
 
 /**
  * A text as searches compare it: in lower case, with plain spaces and quotes, and without the marks for bold, italics and code,
- * which people don't see in an answer. An accented letter is one character, as people type it, and not two, as in names of files
- * from some computers.
+ * which people don't see in an answer. Underscores stay: they are mostly part of a name, and "__init__" isn't "infinito". An
+ * accented letter is one character, as people type it, and not two, as in names of files from some computers.
  */
 const searchable = (text: string) =>
   text
     .normalize('NFC')
-    .replace(/[\u00a0\u202f‘’“”*_`~]/g, sign => PLAIN[sign] ?? '')
+    .replace(/[*`]+/g, '')
+    .replace(/[\u00a0\u202f‘’“”]/g, sign => PLAIN[sign])
     .toLowerCase()
 
 /** The searchable text of a thread's messages, cached for as long as its time and number of messages stay the same. */
