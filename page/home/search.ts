@@ -36,8 +36,7 @@ const PLAIN: Record<string, string> = { '\u00a0': ' ', '\u202f': ' ', '‘': "'"
 const searchable = (text: string) =>
   text
     .normalize('NFC')
-    .replace(/[*`]+/g, '')
-    .replace(/[\u00a0\u202f‘’“”]/g, sign => PLAIN[sign])
+    .replace(/[\u00a0\u202f‘’“”]|[*`]+/g, sign => PLAIN[sign] ?? '')
     .toLowerCase()
 
 /** The searchable text of a thread's messages, cached for as long as its time and number of messages stay the same. */
