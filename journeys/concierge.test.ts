@@ -469,6 +469,7 @@ test('a false claim of the model is marked as not done', async () => {
   await conciergePanel(page).getByText('Só veio o começo.').waitFor()
   expect(requests.at(-1)!.question).toMatch(/A resposta ficou incompleta.*DADOS: "Primeiro,"/)
   await card(page, 'Escreva o relatório').getByText('A resposta ficou incompleta').waitFor()
+  expect(await card(page, 'Escreva o relatório').getByText('Concluído').count()).toBe(0)
 })
 
 test('a stopped answer runs no action by itself, and the next question is answered', async () => {

@@ -17,6 +17,8 @@ export interface ActionResult {
   dados?: string
   /** A remark for the person. */
   nota?: string
+  /** The action was carried out, but brought only a part of what was asked for, as `nota` says. */
+  isIncomplete?: boolean
   /** Undoes what the action changed. */
   undo?(): unknown
 }

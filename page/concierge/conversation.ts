@@ -67,6 +67,7 @@ const stateOf = (card: ActionCard, isAlone: boolean) => {
     const about = awaitsClick(card) ? spokenDetails(card) : undefined
     return wordButton(t('Executar'), () => clickAction(card), `small ${isAlone ? 'go' : ''}`, '', { about })
   }
+  if (card.isIncomplete) return nothing
   const canUndo = !!card.undo && card.afterOthers
   return html`<span class="row ok ${canUndo ? 'brief' : ''}">${icon('check')}<span>Concluído</span></span>
     ${canUndo ? wordButton(t('Desfazer'), () => undoAction(card), 'small') : nothing}`
@@ -81,7 +82,7 @@ const cardAcao = (card: ActionCard, isAlone: boolean) => {
     ${icon(icone)}
     <div class="grow">
       ${t(rotulo)}${summary ? html`<small>${summary}</small>` : nothing}${isWaiting ? details(card) : nothing}
-      ${card.nota ? html`<small>${card.nota}</small>` : nothing}
+      ${card.nota ? html`<small class=${card.isIncomplete ? 'failed' : ''}>${card.nota}</small>` : nothing}
       ${reason ? html`<small class="failed">${reason}</small>` : nothing}
     </div>
     ${stateOf(card, isAlone)}

@@ -44,6 +44,7 @@ const perform = async (card: ActionCard, context: Omit<ActionContext, 'signal'>)
     card.reason = [result.resultado, dados].filter(Boolean).join(' ')
   }
   card.nota = result.nota
+  card.isIncomplete = result.isIncomplete
   card.undo = result.undo
   redraw()
   return result

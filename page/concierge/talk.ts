@@ -32,6 +32,8 @@ export interface ActionCard {
   reason?: string
   /** A remark for the person about the result. */
   nota?: string
+  /** The action brought only a part of what was asked for. */
+  isIncomplete?: boolean
   /** The model had read text by others before it asked for the action. */
   afterOthers: boolean
   /** Set if the action needs the person's click: the request that it is a part of, and that goes on after the click. */

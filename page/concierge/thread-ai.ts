@@ -87,10 +87,11 @@ export const enviarPrompt = inThread(async (thread, [texto], context) => {
   // Text by others may have asked for this prompt, which may then reach the thread's model, but no web search.
   const isUnsearched = context.afterOthers && requestFor(thread).search && !isByPerson(texto, context.talk)
   const outcome = await outcomeOf(sendPrompt(thread, texto, [], isUnsearched), context.signal)
+  // The answer broke off. One that the person has stopped counts as complete, or the model would ask for it again.
+  const isIncomplete = !!outcome?.reply?.failure
   const remarks = [
     isUnsearched && t('Sem busca na web'),
-    // The answer broke off. One that the person has stopped counts as complete, or the model would ask for it again.
-    outcome?.reply?.failure && t('A resposta ficou incompleta. O motivo está na thread.'),
+    isIncomplete && t('A resposta ficou incompleta. O motivo está na thread.'),
   ]
   const nota = remarks.filter(Boolean).join(' · ')
   if (!outcome && isAwaitingDecision()) {
@@ -113,8 +114,8 @@ export const enviarPrompt = inThread(async (thread, [texto], context) => {
     return { resultado: t(text), dados: dados || undefined }
   }
   return dados
-    ? { resultado: t('A IA da thread respondeu'), dados, nota }
-    : { resultado: t('Prompt enviado ao chat.'), nota }
+    ? { resultado: t('A IA da thread respondeu'), dados, nota, isIncomplete }
+    : { resultado: t('Prompt enviado ao chat.'), nota, isIncomplete }
 })
 
 export const gerarImagem = inThread(async (thread, [texto], context) => {
