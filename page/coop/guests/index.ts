@@ -40,7 +40,7 @@ addAccountHooks({
   mayEnd() {
     if (!state.currentUser?.guest || !listedThreads().length) return true
     const question = t(
-      'Você está aqui como convidado: ao sair, perde as threads que tem aqui. Para ficar com elas, crie sua conta antes. Sair mesmo assim?',
+      'Você está aqui como convidado: ao sair, perde as threads que tem aqui.\n\nPara ficar com elas, crie sua conta antes. Sair mesmo assim?',
     )
     return askConfirmation(question, t('Sair'), true)
   },
