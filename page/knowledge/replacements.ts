@@ -36,7 +36,7 @@ const askReplaced = (existing: KnowledgeDocument[], newer: string[]) =>
       <span class="grow">
         <span class="row">${aboutDocument(doc)}</span>
         <span class="says faint">${plainText(processAIContent(doc.resumo))}</span>
-        ${doc.isRevised ? html`<span class="minor">Alguém editou a análise deste documento. Se ele for substituído, esse texto se perde.</span>` : ''}
+        ${doc.isRevised ? html`<span class="minor says-warn">Alguém editou a análise deste documento. Se ele for substituído, esse texto se perde.</span>` : ''}
       </span>
     </label>`
     return {
