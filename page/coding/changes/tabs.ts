@@ -31,9 +31,12 @@ const LABELS: Record<ChangedFile['s'], string> = { M: 'modificado', A: 'novo', D
 /** How high a row is, in px: `changes.css` says the same. */
 const ROW_HEIGHT_PX = 32
 
+/** A path in one line. If it is too long, its beginning is cut off, and not the file's name. */
+const pathInLine = (path: string) => html`<span class="cut" dir="rtl"><bdi dir="ltr">${path}</bdi></span>`
+
 const codeGitItemHtml = (project: CodeProjectState, { p, s, a, d }: ChangedFile) => html`<li>
   <button class="row soft item" title=${`${p} — ${t(LABELS[s])}`} @click=${() => codeAbrirDiff(project, p)}>
-    <b class="letter ${s}">${s}</b><span class="cut">${p}</span>
+    <b class="letter ${s}">${s}</b>${pathInLine(p)}
     ${changeCounts(a, d)}
   </button>
 </li>`
@@ -84,7 +87,7 @@ const codeRenderResumo = (project: CodeProjectState) => {
     ${
       files.length
         ? longList(files, ROW_HEIGHT_PX, path =>
-            item(project, '', path, html`${icon(codeIconeArquivo(path))}<span class="cut">${path}</span>`),
+            item(project, '', path, html`${icon(codeIconeArquivo(path))}${pathInLine(path)}`),
           )
         : html`<p>Nenhum arquivo aberto pelo agente ainda.</p>`
     }
