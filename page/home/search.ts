@@ -28,16 +28,19 @@ const isSearched = ({ content, isHtml, greeting }: ChatMessage) => !isHtml && !g
 
 const PLAIN: Record<string, string> = { '\u00a0': ' ', '\u202f': ' ', '‘': "'", '’': "'", '“': '"', '”': '"' }
 
+/** Most titles and descriptions: Latin letters, digits and signs that `searchable` doesn't change. */
+const IS_PLAIN = /^[ -)+-_a-~\u00a1-\u02ff]*$/
+
 /**
  * A text as searches compare it: in lower case, with plain spaces and quotes, and without the marks for bold, italics and code,
  * which people don't see in an answer. Underscores stay: they are mostly part of a name, and "__init__" isn't "infinito". An
  * accented letter is one character, as people type it, and not two, as in names of files from some computers.
  */
 const searchable = (text: string) =>
-  text
-    .normalize('NFC')
-    .replace(/[\u00a0\u202f‘’“”]|[*`]+/g, sign => PLAIN[sign] ?? '')
-    .toLowerCase()
+  (IS_PLAIN.test(text)
+    ? text
+    : text.normalize('NFC').replace(/[\u00a0\u202f‘’“”]|[*`]+/g, sign => PLAIN[sign] ?? '')
+  ).toLowerCase()
 
 /** The searchable text of a thread's messages, cached for as long as its time and number of messages stay the same. */
 interface ThreadText {
