@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { readSettings } from '../service/settings'
 import { startService } from '../service/start'
 import { dropFiles, newThread } from './conversation'
-import { ana, atTheEnd, bruno, newDevice, signInNewAccount, signUp, temporaryFolder } from './kit'
+import { ana, atTheEnd, bruno, makeAccount, newDevice, signIn, signInNewAccount, signUp, temporaryFolder } from './kit'
 
 const settings = readSettings({ VELMORA_DATA: temporaryFolder(), PORT: '0', OLLAMA_HOST: '127.0.0.1:1' })
 const service = await startService(settings, 'dist/page')
@@ -120,4 +120,37 @@ test('a company is created once, although the browser repeats a request whose co
   expect(arrivals).toBe(2)
   const { rows } = await service.backend.store.execute(`select 1 from organisations where name = 'Aurora'`)
   expect(rows).toHaveLength(1)
+})
+
+test('a double click in the console lets nobody else in, and doesn’t give back a code that it revokes', async () => {
+  const { live, members, store } = service.backend
+  await live.update({ 'invites/TURMA': { active: true, role: 'domestic' } })
+  const people = ['Alice', 'Maria', 'Maria'].map((name, at) => ({ ...bruno, name, email: `${name}${at}@exemplo.com` }))
+  const uids: string[] = []
+  for (const person of people) {
+    await makeAccount(service.url, person, 'TURMA')
+    uids.push((await store.execute('select uid from members order by joined_at desc limit 1')).rows[0].uid)
+  }
+  const [boss, first, second] = uids
+  await members.setRole(boss, 'superadmin', null)
+  for (const uid of [first, second]) await members.setDisabled(uid, true)
+
+  const page = await (await newDevice()).newPage()
+  await signIn(page, service.url, people[0])
+  const press = (name: string) => page.getByRole('navigation').getByRole('button', { name }).click()
+  await page.getByRole('button', { name: 'Admin', exact: true }).click()
+  for (const name of ['Plataforma', 'Usuários']) await press(name)
+  await page.getByLabel('Status').selectOption('desativado')
+  const enable = page.getByRole('button', { name: /^Reativar/ })
+  await enable.first().dblclick({ delay: 50 })
+  await expect.poll(() => members.filterDisabled([first, second])).toEqual([second])
+  await expect.poll(() => enable.count()).toBe(1)
+
+  await press('Convites')
+  await page.getByLabel('Código', { exact: true }).fill('VAZOU')
+  await page.getByRole('button', { name: 'Criar convite' }).click()
+  const code = page.getByRole('row', { name: /^VAZOU/ })
+  await code.getByRole('button', { name: 'Revogar' }).dblclick({ delay: 50 })
+  await code.getByText('revogado').waitFor()
+  await expect.poll(() => live.get('invites/VAZOU/active')).toBe(false)
 })

@@ -2,6 +2,7 @@ import './long-lists.css'
 import { noChange, nothing } from 'lit-html'
 import { AsyncDirective, directive } from 'lit-html/async-directive.js'
 import type { ElementPart } from 'lit-html/directive.js'
+import { repeat } from 'lit-html/directives/repeat.js'
 import { draw, html } from './markup'
 
 const watched = new WeakMap<Element, NearDirective>()
@@ -74,23 +75,30 @@ export const whenNear = directive(NearDirective)
 const ROWS_PER_PART = 40
 
 /** Splits a list, which may have thousands of rows, into parts that are drawn only near the visible area. */
-const inParts = <T>(items: T[], row: (one: T) => unknown, part: (rows: number, view: unknown) => unknown) =>
+const inParts = <T>(items: T[], rows: (group: T[]) => unknown, part: (rows: number, view: unknown) => unknown) =>
   Array.from({ length: Math.ceil(items.length / ROWS_PER_PART) }, (_, at) => {
     const group = items.slice(at * ROWS_PER_PART, (at + 1) * ROWS_PER_PART)
     return part(
       group.length,
-      whenNear(() => html`${group.map(row)}`, at === 0),
+      whenNear(() => html`${rows(group)}`, at === 0),
     )
   })
 
 /** A long list, each row a `<li>` of about `height` pixels. */
 export const longList = <T>(items: T[], height: number, row: (one: T) => unknown) =>
-  inParts(items, row, (rows, view) => html`<ul class="long-list" style="--height: ${rows * height}px" ${view}></ul>`)
-
-/** The rows of a long table. Its style has to set `--row`, the height of each. */
-export const longRows = <T>(items: T[], row: (one: T) => unknown) =>
   inParts(
     items,
-    row,
+    group => group.map(row),
+    (rows, view) => html`<ul class="long-list" style="--height: ${rows * height}px" ${view}></ul>`,
+  )
+
+/**
+ * The rows of a long table. Its style has to set `--row`, the height of each. Each record keeps its own elements: where a click
+ * removes a row, the second click of a double click would otherwise press the same button of the next one.
+ */
+export const longRows = <T>(items: T[], idOf: (one: T) => string, row: (one: T) => unknown) =>
+  inParts(
+    items,
+    group => repeat(group, idOf, row),
     (rows, view) => html`<tbody class="long-list" style="--height: calc(${rows} * var(--row))" ${view}></tbody>`,
   )

@@ -1,4 +1,5 @@
 import './invites.css'
+import { keyed } from 'lit-html/directives/keyed.js'
 import { createInvite, type InviteEntry } from '../../../common/console/people'
 import type { Role } from '../../../common/invites'
 import { runOrAlert } from '../../account/source'
@@ -79,7 +80,17 @@ const row = (invite: InviteEntry) => {
     <td class="usage">${uses} <span class="faint">uso(s)</span></td>
     <td class="status">${status(invite)}</td>
     <td class="does">
-      ${wordButton(active ? t('Revogar') : t('Reativar'), () => setActive(invite, !active), `small quiet ${active ? 'ends' : ''}`)}
+      ${
+        // Two buttons, or the second click of a double click would undo the first.
+        keyed(
+          active,
+          wordButton(
+            active ? t('Revogar') : t('Reativar'),
+            () => setActive(invite, !active),
+            `small quiet ${active ? 'ends' : ''}`,
+          ),
+        )
+      }
     </td>
   </tr>`
 }
@@ -101,7 +112,7 @@ consoleTabs.add({
       </header>
       ${invites.view(
         () => html`${form()}
-          <div class="console-card">${longTable('codes', html`<th>Código</th><th class="role">Papel</th><th class="company">Empresa</th><th class="usage">Usos</th><th class="status">Status</th><th class="does"></th>`, shown, row, t('Nenhum convite ainda.'))}</div>`,
+          <div class="console-card">${longTable('codes', html`<th>Código</th><th class="role">Papel</th><th class="company">Empresa</th><th class="usage">Usos</th><th class="status">Status</th><th class="does"></th>`, shown, ({ code }) => code, row, t('Nenhum convite ainda.'))}</div>`,
       )}`
   },
 })

@@ -148,6 +148,7 @@ export const membersView = (orgId: string | null, about: string, switcher: unkno
               ${seesPlatform() ? html`<th class="onboarding">Onboarding</th>` : nothing}
               <th class="tools"></th>`,
             shown,
+            one => ('uid' in one ? one.uid : one.code),
             one => ('uid' in one ? memberRow(one) : pendingRow(one)),
             t('Ninguém encontrado com esse filtro.'),
           )}

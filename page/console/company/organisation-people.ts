@@ -1,3 +1,4 @@
+import { repeat } from 'lit-html/directives/repeat.js'
 import type { MemberEntry } from '../../../common/console/people'
 import type { Role } from '../../../common/invites'
 import { bound } from '../../kernel/fields'
@@ -42,13 +43,16 @@ export const organisationPeople = (orgId: string) => {
     )
     if (!found.length) return html`<p class="muted">(nenhuma conta disponível)</p>`
     return html`<table class="console-table long-table people"><tbody>
-      ${found.slice(0, MAX_FOUND).map(member =>
-        person(
-          member,
-          organisationAndEmail(member),
-          html`${addButton('member', member, t('Adicionar como membro'), t('Membro'))}
+      ${repeat(
+        found.slice(0, MAX_FOUND),
+        ({ uid }) => uid,
+        member =>
+          person(
+            member,
+            organisationAndEmail(member),
+            html`${addButton('member', member, t('Adicionar como membro'), t('Membro'))}
             ${addButton('orgadmin', member, t('Adicionar como admin'), t('Admin'))}`,
-        ),
+          ),
       )}
     </tbody></table>`
   }
@@ -83,7 +87,7 @@ export const organisationPeople = (orgId: string) => {
     members.view(all => {
       const people = all.filter(one => one.orgId === orgId || one.role === 'superadmin')
       return html`${seesPlatform() ? addAccountForm(all) : nothing}
-        <table class="console-table long-table people">${longRows(people, memberRow)}</table>
+        <table class="console-table long-table people">${longRows(people, ({ uid }) => uid, memberRow)}</table>
         ${people.length ? nothing : html`<p class="muted">Nenhum membro ainda.</p>`}
         <p>
           Para convidar alguém que ainda não tem conta, use a aba <b>Usuários → Convidar membro</b>, onde dá para mandar vários e-mails de uma vez.

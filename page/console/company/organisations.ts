@@ -67,6 +67,7 @@ const listView = (bar: unknown) => {
           'organisations',
           html`<th>Empresa</th><th class="count">Membros</th><th class="status">Admin</th><th class="tools"></th>`,
           all,
+          ({ orgId }) => orgId,
           row,
           t('Nenhuma empresa ainda.'),
         )}

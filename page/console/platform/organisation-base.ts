@@ -88,7 +88,11 @@ const documentRow = (projectId: string, doc: KnowledgeDocument) => {
 
 const documents = (projectId: string, { meta }: KnowledgeStatus) => html`<table class="console-table base-documents">
     <thead><tr><th>Anexo</th><th class="number">Tamanho</th><th class="number">Data</th><th class="acts">Ações</th></tr></thead>
-    ${longRows(meta?.docs ?? [], doc => documentRow(projectId, doc))}
+    ${longRows(
+      meta?.docs ?? [],
+      ({ key }) => key,
+      doc => documentRow(projectId, doc),
+    )}
   </table>
   ${meta?.docs.length ? '' : html`<p class="console-empty">Nenhum documento nesta base ainda. Use "Adicionar arquivo".</p>`}`
 

@@ -69,6 +69,7 @@ export const connectionsView = () => html`
           'connections',
           html`<th>Empresa</th><th>${t('Conexão {app}', { app: shown.app.name })}</th><th></th>`,
           visibleOrganisations(),
+          ({ orgId }) => orgId,
           row,
           t('Nenhuma empresa ainda — crie uma na aba Organização.'),
         ),
