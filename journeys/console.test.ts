@@ -85,6 +85,27 @@ test('an organisation gets an admin, who invites a member by e-mail', async () =
     await messages.waitFor({ state: 'detached' })
   }
 
+  // Another window creates a second organisation. This one knows only the first, and still asks which one a role is for.
+  const other = await founder.context().newPage()
+  await other.goto(url)
+  await openConsole(other, 'Organização')
+  await other.getByLabel('Nome da empresa').fill('Boreal')
+  await other.getByRole('button', { name: 'Criar empresa' }).click()
+  await other.getByRole('button', { name: /^Boreal/ }).waitFor()
+  await founder.getByRole('navigation').getByRole('button', { name: 'Usuários' }).click()
+  await founder
+    .getByRole('row', { name: /Clara Reis/ })
+    .getByRole('combobox')
+    .selectOption('orgadmin')
+  await founder.getByRole('dialog').getByRole('button', { name: 'Salvar' }).click()
+  await founder.getByRole('dialog').waitFor({ state: 'detached' })
+  // Bruno's list still shows Clara as a member. Removing her has to wait until he has seen that she is an admin now.
+  await row.getByRole('combobox').selectOption('domestic')
+  await manager.getByRole('dialog').getByRole('button', { name: 'Remover' }).click()
+  await manager.getByText('O papel ou a empresa desta pessoa mudou há pouco.').waitFor()
+  await manager.getByRole('button', { name: 'OK' }).click()
+  await expect.poll(() => row.getByRole('combobox').inputValue()).toBe('orgadmin')
+
   // Bruno's open page still shows his organisation, although he now administers the platform.
   await founder.getByRole('navigation').getByRole('button', { name: 'SuperAdmins' }).click()
   await founder.getByLabel('E-mail').fill(bruno.email)

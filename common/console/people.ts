@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { Grants, Switches } from '../access'
+import { BaseHash } from '../field'
 import { InviteCode, ROLES, type Role } from '../invites'
 import { route } from '../route'
 import { Email, type EmailCheck, Id, NewAdmin } from './scope'
@@ -39,10 +40,12 @@ export const userUsage = route('/admin/user-usage', { uid: Id }).answers<UserUsa
 
 export const setUserGrants = route('/admin/user-set-grants', { uid: Id, grants: Grants }).answers()
 export const setUserFeatures = route('/admin/user-set-features', { uid: Id, features: Switches }).answers()
+/** `from` is the `hashOf` what the admin saw of the person: `{ role, orgId }`. If that has changed, the service refuses. */
 export const setUserRole = route('/admin/user-set-role', {
   uid: Id,
   role: v.picklist(ROLES),
   orgId: v.nullish(Id, null),
+  ...BaseHash,
 }).answers()
 export const disableUser = route('/admin/user-disable', { uid: Id, disabled: v.boolean() }).answers()
 export const addSuperadmin = route('/admin/superadmin-add', NewAdmin).answers<EmailCheck>()

@@ -1,4 +1,5 @@
 import { mergeGrants } from '../../common/access'
+import { isBasedOn } from '../../common/concurrent-edits'
 import {
   addSuperadmin,
   disableUser,
@@ -106,8 +107,14 @@ export const addPeople = (backend: Backend) => {
     await access.setPersonal(uid, { features })
   })
 
-  addAdminRoute(backend, setUserRole, {}, async ({ uid, role }, admin) => {
-    await findOther(admin, uid)
+  addAdminRoute(backend, setUserRole, { once: true }, async ({ uid, role, from }, admin) => {
+    const old = await findOther(admin, uid)
+    if (!isBasedOn(from, { role: old.role, orgId: old.orgId })) {
+      throw new Refusal(
+        409,
+        'O papel ou a empresa desta pessoa mudou há pouco. Confira na lista antes de tentar de novo.',
+      )
+    }
     if (role !== 'superadmin') return changeRole(backend, uid, role, await organisationForRole(admin, role))
     if (!isSuperadmin(admin)) throw new Refusal(403, 'Só um SuperAdmin pode dar este papel.')
     await promote(uid)

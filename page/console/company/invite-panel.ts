@@ -52,7 +52,7 @@ export const openInvitePanel = (preselected: string | null) => {
   let results: InviteResult[] = []
   const work = newTaskRunner()
   let isStopped = false
-  if (!organisations.value) void organisations.load()
+  if (seesPlatform()) void organisations.load()
   const chosenOrgId = () => (seesPlatform() ? (draft.orgId ?? visibleOrganisations()[0]?.orgId ?? null) : null)
   /** Before the organisations are loaded, the person can't see which one is selected, and so can't invite. */
   const isWaiting = () => seesPlatform() && !organisations.value

@@ -1,5 +1,6 @@
 import { disableUser, type MemberEntry, setUserRole } from '../../../common/console/people'
 import type { EmailCheck } from '../../../common/console/scope'
+import { hashOf } from '../../../common/hash'
 import type { Role } from '../../../common/invites'
 import { askConfirmation, showAlert } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
@@ -44,7 +45,8 @@ const organisationFor = async ({ orgId, email, name }: MemberEntry, role: Role):
   if (role === 'superadmin') return (await confirmPromotion(email || name)) ? null : undefined
   // An organisation's admin only gives roles in their own, which the service knows.
   if (!seesPlatform()) return null
-  if (!organisations.value) await organisations.load()
+  // Another admin may have created one since: a single organisation is given without a question.
+  await organisations.load()
   const all = organisations.value ?? []
   if (!all.length) {
     await showAlert(organisations.failure ?? t('Crie uma empresa antes (aba Organização).'))
@@ -57,8 +59,9 @@ const organisationFor = async ({ orgId, email, name }: MemberEntry, role: Role):
 /** Gives a role, and resolves to whether that worked. For an organisation's admin, `orgId` is null: it is always their own. */
 export const giveRole = async (member: MemberEntry, role: Role, orgId: string | null) => {
   const newOrgId = role === 'domestic' ? null : (orgId ?? member.orgId)
+  const from = hashOf({ role: member.role, orgId: member.orgId })
   const isDone = await showChange(member, { role, orgId: newOrgId }, () =>
-    sendChange(setUserRole, { uid: member.uid, role, orgId }),
+    sendChange(setUserRole, { uid: member.uid, role, orgId, from }),
   )
   void Promise.all([members.load(), organisations.load()])
   return isDone
