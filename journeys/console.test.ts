@@ -57,7 +57,15 @@ test('an organisation gets an admin, who invites a member by e-mail', async () =
 
   await manager.reload()
   await openConsole(manager, 'Usuários')
+  const inviteAs = manager.getByLabel('Perfil de quem entrar')
   await manager.getByRole('button', { name: 'Convidar membro' }).click()
+  await inviteAs.selectOption('orgadmin')
+  await manager.getByLabel('E-mails').fill('vice@exemplo.com')
+  await manager.getByRole('button', { name: 'Gerar convites' }).click()
+  await manager.getByRole('button', { name: 'Fechar' }).last().click()
+  // The next people aren't invited as admins, too.
+  await manager.getByRole('button', { name: 'Convidar membro' }).click()
+  expect(await inviteAs.inputValue()).toBe('member')
   await manager.getByLabel('E-mails').fill(`${clara.email}, sem-arroba`)
   await manager.getByRole('button', { name: 'Gerar convites' }).click()
   await manager.getByText('Digite um e-mail completo.').waitFor()

@@ -49,6 +49,8 @@ const line = ({ email, code, failure }: InviteResult) => html`<li class="row">
 /** Opens the panel that creates invitation codes for one organisation, one for each address. */
 export const openInvitePanel = (preselected: string | null) => {
   draft.orgId = preselected ?? draft.orgId
+  // The role goes with the addresses that it was chosen for: the next ones would become admins, too.
+  if (!draft.emails.trim()) draft.role = 'member'
   let results: InviteResult[] = []
   const work = newTaskRunner()
   let isStopped = false
