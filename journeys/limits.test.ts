@@ -102,17 +102,16 @@ test('two admins who change a person’s limits at the same time keep each other
   await expect.poll(() => messages.inputValue()).toBe('40')
   await window.getByLabel('imgs/dia').fill('5.000')
   await administer('user-set-grants', { uid, grants: { nossa: quota(30) } })
+  // The same holds for the integrations, which are saved all at once. After that, the panel still asks to save the quotas.
+  await window.getByRole('button', { name: 'Integrações', exact: true }).click()
+  await window.getByLabel('Agentes de código').selectOption('on')
+  await administer('user-set-features', { uid, features: { task: false } })
+  await window.getByRole('button', { name: 'Salvar integrações' }).click()
   await window.getByRole('button', { name: 'Salvar cota' }).click()
   await window.locator('.console-panel').waitFor({ state: 'detached' })
   await open()
   await expect.poll(() => messages.inputValue()).toBe('30')
   expect(await window.getByLabel('imgs/dia').inputValue()).toBe('5000')
-  // The same holds for the integrations, which are saved all at once.
-  await window.getByRole('button', { name: 'Integrações', exact: true }).click()
-  await window.getByLabel('Agentes de código').selectOption('on')
-  await administer('user-set-features', { uid, features: { task: false } })
-  await window.getByRole('button', { name: 'Salvar integrações' }).click()
-  await window.locator('.console-panel').waitFor({ state: 'detached' })
   const { users } = (await administer('users', {})) as unknown as { users: { uid: string; features: object }[] }
   expect(users.find(one => one.uid === uid)!.features).toEqual({ task: false, code: true })
   await window.close()

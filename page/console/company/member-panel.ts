@@ -58,6 +58,7 @@ export const openMember = ({ uid, orgId }: MemberEntry, tab: MemberTab = 'uso') 
               ${seesPlatform() ? nothing : html`<p>O teto da sua empresa prevalece: valores acima dele são reduzidos automaticamente ao salvar.</p>`}`,
           ),
           saveLabel: t('Salvar cota'),
+          edit: grants,
           save: () => sendChange(setUserGrants, { uid, grants: changedFields(grants.before, grants.now) }),
         },
         integracoes: isEditable && {
@@ -69,6 +70,7 @@ export const openMember = ({ uid, orgId }: MemberEntry, tab: MemberTab = 'uso') 
               ${seesPlatform() ? nothing : html`<p>Uma integração desligada na empresa não pode ser ligada aqui — o teto da empresa prevalece.</p>`}`,
           ),
           saveLabel: t('Salvar integrações'),
+          edit: features,
           async save() {
             await members.load()
             const stored = members.value?.find(isThis) ?? member

@@ -78,6 +78,7 @@ export const openOrganisation = ({ orgId }: Organisation, tab: OrganisationTab =
         title: t('Teto da empresa:'),
         body: limits.view(({ provedores }) => quotaForm(ceiling.fieldsFor(organisation.ceiling), provedores)),
         saveLabel: t('Salvar teto'),
+        edit: ceiling,
         save: () => sendChange(setCeiling, { orgId, ceiling: changedFields(ceiling.before, ceiling.now) }),
       },
       integracoes: {
@@ -85,6 +86,7 @@ export const openOrganisation = ({ orgId }: Organisation, tab: OrganisationTab =
         title: t('Integrações da empresa:'),
         body: limits.view(all => switchesForm(features.fieldsFor(organisation.features), all.features)),
         saveLabel: t('Salvar integrações'),
+        edit: features,
         save: () =>
           sendChange(setOrganisationFeatures, { orgId, features: changedFields(features.before, features.now) }),
       },

@@ -5,6 +5,7 @@ import { iconButton, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { ownState } from '../../kernel/state'
+import type { RecordEdit } from './record-edit'
 
 /** The open panel beside a list, with one of its records. */
 interface OpenPanel {
@@ -77,6 +78,8 @@ interface RecordPart {
   /** The label of the save button, and its action. A tab without these has no such button. */
   saveLabel?: string
   save?: () => Promise<unknown>
+  /** What is edited in this tab. */
+  edit?: RecordEdit<object>
   /** Another button, for a tab without a save button. */
   foot?: unknown
 }
@@ -109,7 +112,14 @@ export const openRecord = <T>({ list, id, isThis, limits, tab, view }: OpenRecor
     if (!record) return undefined
     const { name, parts, foot, ...layout } = view(record, tab, show)
     const tabs = Object.entries(parts).filter((part): part is [string, RecordPart] => !!part[1])
-    const { title, body, saveLabel, save, foot: extraButton } = (tabs.find(([name]) => name === tab) ?? tabs[0])[1]
+    const {
+      title,
+      body,
+      saveLabel,
+      save,
+      edit,
+      foot: extraButton,
+    } = (tabs.find(([name]) => name === tab) ?? tabs[0])[1]
     return panelView({
       ...layout,
       title: html`${title} ${name}`,
@@ -123,7 +133,14 @@ export const openRecord = <T>({ list, id, isThis, limits, tab, view }: OpenRecor
         ${foot || nothing}`,
       async submit() {
         if (!save) return
-        if ((await runOrAlert(save)) && sidePanel.now === panel) closePanel()
+        if (await runOrAlert(save)) {
+          // From now on, the tab follows the list again, which is loaded below.
+          if (edit) edit.now = structuredClone(edit.before)
+          // What was edited in another tab isn't saved yet, and would be lost with the panel.
+          const unsaved = tabs.find(([, part]) => part.edit?.hasChanges)
+          if (unsaved) show(unsaved[0])
+          else if (sidePanel.now === panel) closePanel()
+        }
         await list.load()
       },
     })
