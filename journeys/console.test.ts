@@ -93,18 +93,24 @@ test('an organisation gets an admin, who invites a member by e-mail', async () =
     await messages.waitFor({ state: 'detached' })
   }
 
-  // Another window creates a second organisation. This one knows only the first, and still asks which one a role is for.
+  // Another window creates a second organisation, with the same name. This one knows only the first, and still asks which one a
+  // role is for.
   const other = await founder.context().newPage()
   await other.goto(url)
   await openConsole(other, 'Organização')
-  await other.getByLabel('Nome da empresa').fill('Boreal')
+  await other.getByLabel('Nome da empresa').fill('Aurora Editora')
   await other.getByRole('button', { name: 'Criar empresa' }).click()
-  await other.getByRole('button', { name: /^Boreal/ }).waitFor()
+  await other
+    .getByRole('button', { name: /^Aurora Editora/ })
+    .nth(1)
+    .waitFor()
   await founder.getByRole('navigation').getByRole('button', { name: 'Usuários' }).click()
   await founder
     .getByRole('row', { name: /Clara Reis/ })
     .getByRole('combobox')
     .selectOption('orgadmin')
+  const offered = await founder.getByRole('dialog').getByRole('option').allTextContents()
+  expect(new Set(offered).size).toBe(2)
   await founder.getByRole('dialog').getByRole('button', { name: 'Salvar' }).click()
   await founder.getByRole('dialog').waitFor({ state: 'detached' })
   // Bruno's list still shows Clara as a member. Removing her has to wait until he has seen that she is an admin now.

@@ -1,4 +1,9 @@
-import { listOrganisations, type RoleProfiles, roleProfiles } from '../../../common/console/organisations'
+import {
+  listOrganisations,
+  type Organisation,
+  type RoleProfiles,
+  roleProfiles,
+} from '../../../common/console/organisations'
 import { listInvites, listUsers, type MemberEntry } from '../../../common/console/people'
 import { listFeatures } from '../../../common/console/platform'
 import { callService } from '../../account/call-service'
@@ -9,7 +14,16 @@ import { isVisible, seesPlatform, viewedScope } from './role'
 /** The accounts that the signed-in admin sees: all, or those of their organisation and the SuperAdmins. */
 export const members = newSource('members', async () => (await callService(listUsers, {})).users)
 export const invites = newSource('invites', async () => (await callService(listInvites, {})).invites)
-export const organisations = newSource('organisations', async () => (await callService(listOrganisations, {})).orgs)
+export const organisations = newSource('organisations', async () =>
+  withDistinctNames((await callService(listOrganisations, {})).orgs),
+)
+
+/** Adds the start of its id to each name that several organisations have: most lists show only the name. */
+const withDistinctNames = (all: Organisation[]) => {
+  const times = new Map<string, number>()
+  for (const { name } of all) times.set(name, (times.get(name) ?? 0) + 1)
+  return all.map(one => (times.get(one.name) === 1 ? one : { ...one, name: `${one.name} (${one.orgId.slice(0, 8)})` }))
+}
 
 export const visibleOrganisations = () => (organisations.value ?? []).filter(isVisible)
 
