@@ -100,10 +100,16 @@ test('an organisation gets an admin, who invites a member by e-mail', async () =
   await openConsole(other, 'Organização')
   await other.getByLabel('Nome da empresa').fill('Aurora Editora')
   await other.getByRole('button', { name: 'Criar empresa' }).click()
+  const second = other.getByRole('button', { name: /^Aurora Editora/ }).nth(1)
+  await second.click()
+  // Bruno would leave the first organisation, so he stays its admin.
+  await other.getByRole('button', { name: 'Definir admin' }).click()
+  await other.getByRole('dialog').getByRole('textbox').fill(bruno.email)
+  await other.getByRole('button', { name: 'Salvar', exact: true }).click()
   await other
-    .getByRole('button', { name: /^Aurora Editora/ })
-    .nth(1)
-    .waitFor()
+    .getByRole('dialog', { name: 'uma conta só fica em uma' })
+    .getByRole('button', { name: 'Cancelar' })
+    .click()
   await founder.getByRole('navigation').getByRole('button', { name: 'Usuários' }).click()
   await founder
     .getByRole('row', { name: /Clara Reis/ })

@@ -7,7 +7,7 @@ import {
   setOrganisationFeatures,
 } from '../../../common/console/organisations'
 import { runOrAlert } from '../../account/source'
-import { showAlert, vxPrompt } from '../../kernel/dialog'
+import { askConfirmation, showAlert, vxPrompt } from '../../kernel/dialog'
 import { wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
@@ -15,7 +15,7 @@ import { state } from '../../kernel/state'
 import { openOrganisationApps } from '../system/task-apps'
 import { sendChange } from './change'
 import { verComo } from './frame'
-import { limitsOf, members, organisations } from './lists'
+import { limitsOf, members, organisationName, organisations } from './lists'
 import { grantByEmail } from './member-changes'
 import { organisationPeople } from './organisation-people'
 import { openRecord } from './panel'
@@ -33,6 +33,14 @@ const adminSetOrgAdmin = async ({ orgId, name }: Organisation) => {
   )
   const email = (await vxPrompt(`${question}\n\n${hint}`, state.currentUser?.email))?.trim()
   if (!email) return
+  const oldOrgId = members.value?.find(one => one.email === email.toLowerCase())?.orgId
+  if (oldOrgId && oldOrgId !== orgId) {
+    const warning = t(
+      'Esta pessoa já é da empresa "{empresa}", e uma conta só fica em uma. Se mudar, ela perde o acesso às APIs, cotas e bases de conhecimento de lá.',
+      { empresa: organisationName(oldOrgId) },
+    )
+    if (!(await askConfirmation(warning, t('Mudar de empresa')))) return
+  }
   await runOrAlert(async () => {
     const done = await grantByEmail(email, isSure => sendChange(setOrganisationAdmin, { orgId, email, isSure }))
     if (!done) return
