@@ -113,6 +113,8 @@ test('a company is created once, although the browser repeats a request whose co
   // Browsers only repeat a request if the connection had worked before.
   await page.evaluate(() => fetch('/').then(answer => answer.text()))
   await page.getByRole('button', { name: 'Criar empresa' }).click()
+  // The row may be out of sight, so a notice tells that it is there.
+  await page.getByText('Empresa "Aurora" criada.').waitFor()
   await page
     .getByRole('button', { name: /^Aurora/ })
     .first()

@@ -5,6 +5,7 @@ import { showAlert } from '../../kernel/dialog'
 import { icon, rowAction } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
+import { coopToast } from '../../kernel/toast'
 import { openOrganisationApps } from '../system/task-apps'
 import { sendChange } from './change'
 import { focusedOrganisation, organisations, visibleOrganisations } from './lists'
@@ -25,6 +26,8 @@ const adminCreateOrg = async (event: Event) => {
   if (!name) return showAlert(t('Digite o nome da empresa.'))
   if (!(await runOrAlert(() => sendChange(createOrganisation, { name })))) return
   if (field.value.trim() === name) field.value = ''
+  // In a long list, its row is out of sight, and people would create it again.
+  coopToast(t('Empresa "{nome}" criada. Ela está no fim da lista.', { nome: name }))
   await organisations.load()
 }
 
