@@ -106,7 +106,7 @@ test('two admins who change a person’s limits at the same time keep each other
   await window.getByRole('button', { name: 'Integrações', exact: true }).click()
   await window.getByLabel('Agentes de código').selectOption('on')
   await administer('user-set-features', { uid, features: { task: false } })
-  await window.getByRole('button', { name: 'Salvar integrações' }).click()
+  await window.getByRole('button', { name: 'Salvar integrações' }).dblclick({ delay: 50 })
   await window.getByRole('button', { name: 'Salvar cota' }).click()
   await window.locator('.console-panel').waitFor({ state: 'detached' })
   await open()

@@ -1,4 +1,5 @@
 import './panel.css'
+import { keyed } from 'lit-html/directives/keyed.js'
 import { runOrAlert, type Source } from '../../account/source'
 import { choiceBar } from '../../kernel/choices'
 import { iconButton, wordButton } from '../../kernel/icon'
@@ -128,21 +129,28 @@ export const openRecord = <T>({ list, id, isThis, limits, tab, view }: OpenRecor
           ? choiceBar(Object.fromEntries(tabs.map(([name, { label }]) => [name, label])), tab, show)
           : nothing,
       body,
-      foot: html`${saveLabel ? html`<button class="btn go" ?disabled=${!limits.value}>${saveLabel}</button>` : extraButton || nothing}
+      foot: html`${
+        // Each tab has its own button, or the second click of a double click would also save the tab that shows next.
+        saveLabel
+          ? keyed(saveLabel, html`<button class="btn go" ?disabled=${!limits.value}>${saveLabel}</button>`)
+          : extraButton || nothing
+      }
         ${wordButton(saveLabel ? t('Cancelar') : t('Fechar'), closePanel, `quiet ${extraButton ? 'spare' : ''}`)}
         ${foot || nothing}`,
-      async submit() {
-        if (!save) return
-        if (await runOrAlert(save)) {
-          // From now on, the tab follows the list again, which is loaded below.
-          if (edit) edit.now = structuredClone(edit.before)
-          // What was edited in another tab isn't saved yet, and would be lost with the panel.
-          const unsaved = tabs.find(([, part]) => part.edit?.hasChanges)
-          if (unsaved) show(unsaved[0])
-          else if (sidePanel.now === panel) closePanel()
-        }
-        await list.load()
-      },
+      // A second click while it is being saved would save the state before the first one.
+      submit: () =>
+        edit?.work.run(async () => {
+          if (await runOrAlert(save!)) {
+            // From now on, the tab follows the list again, which is loaded below.
+            edit.now = structuredClone(edit.before)
+            // What was edited in another tab isn't saved yet, and would be lost with the panel.
+            const unsaved = tabs.find(([, part]) => part.edit?.hasChanges)
+            if (unsaved) show(unsaved[0])
+            else if (sidePanel.now === panel) closePanel()
+          }
+          await list.load()
+          return undefined
+        }),
     })
   })
 }
