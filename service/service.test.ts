@@ -149,8 +149,12 @@ test('guessing codes is limited for the network that does it, and for nobody els
   const foreign = await Promise.all(Array.from({ length: 101 }, () => fetch(`${service.url}/invite-check`, plain)))
   expect(new Set(foreign.map(({ status }) => status))).toEqual(new Set([400]))
   // A valid code can be sent any number of times.
-  const shown = await Promise.all(Array.from({ length: 150 }, () => guess('/invite-check', service.invite!)))
-  expect(new Set(shown)).toEqual(new Set([200]))
+  await service.backend.live.update({ 'founders/FECHADA': 'ana' })
+  const right = { '/invite-check': service.invite!, '/coop/room-check': 'FECHADA' }
+  for (const [path, code] of Object.entries(right)) {
+    const shown = await Promise.all(Array.from({ length: 150 }, () => guess(path, code)))
+    expect(new Set(shown)).toEqual(new Set([200]))
+  }
   const tries = await Promise.all(
     Array.from({ length: 150 }, (_, at) => guess(at % 2 ? '/invite-check' : '/coop/room-check', `ABCD${at}`)),
   )

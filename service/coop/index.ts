@@ -12,8 +12,12 @@ export const addRooms = (backend: Backend) => {
   addColleagues(backend)
 
   addPublicRoute(backend, checkRoom, async ({ code }, c) => {
-    const hostOnline = !!(await tryCode(c, () => hostOf(backend, code)))
-    if (!hostOnline) return c.json({ hostOnline })
+    const found = await tryCode(c, async () => {
+      const hostOnline = !!(await hostOf(backend, code))
+      // The code of a closed room is right, too: a class that waits for its teacher doesn't use up the tries of its school.
+      return hostOnline || (await live.get(`founders/${code}`)) ? { hostOnline } : null
+    })
+    if (!found?.hostOnline) return c.json({ hostOnline: false })
     const [title, participants] = await Promise.all([
       live.get(`rooms/${code}/meta/threadTitle`),
       live.get(`rooms/${code}/participants`, 100_000),
@@ -22,7 +26,7 @@ export const addRooms = (backend: Backend) => {
       ({ online }) => online,
     )
     return c.json({
-      hostOnline,
+      hostOnline: true,
       ...(typeof title === 'string' && { title }),
       ...(present.length >= MAX_PARTICIPANTS && { isFull: true }),
     })
