@@ -135,8 +135,8 @@ test('a guest can ask as long as the host who let them in is online, even after 
   await member.goto(link)
   await member.getByText('Você entrou na sala').waitFor()
   await visitor.goto(link)
-  // Two people with the same name are numbered.
-  await visitor.getByLabel('Seu nome').fill(ana.name.toUpperCase())
+  // Two people with the same name are numbered, also if one of them has typed a second space, which nobody sees.
+  await visitor.getByLabel('Seu nome').fill('ANA  PRADO')
   await visitor.getByLabel('Seu e-mail').fill('eva@exemplo.com')
   await visitor.getByRole('button', { name: 'Entrar como convidado' }).click()
   await visitor.getByText('Você entrou na sala').waitFor()
@@ -148,7 +148,7 @@ test('a guest can ask as long as the host who let them in is online, even after 
   await send(visitor, 'rios')
   await reads(member, 'Sobre rios.')
   await reads(member, '→ ANA PRADO (2)')
-  expect(api.requests.findLast(asked => asked.body.stream)!.question).toBe('[ANA PRADO (2)] rios')
+  expect(api.requests.findLast(asked => asked.body.stream)!.question).toBe('[ANA  PRADO (2)] rios')
   await waitForReply(visitor)
   await first.getByRole('button', { name: 'Sair da sessão' }).click()
   await visitor.getByText('O anfitrião saiu da sala.').waitFor()

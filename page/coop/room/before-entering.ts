@@ -66,12 +66,19 @@ const refuse = (text: string) => {
   return null
 }
 
+/** A name as people tell it from others: they don't see a second space, nor notice capitals and punctuation. */
+const asSeen = (name: string) =>
+  name
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[\s\p{P}\p{DI}]/gu, '')
+
 /** This person's name, numbered if somebody in the room has the same: people and models tell each other apart by it. */
 const freeName = (others: Record<string, Partial<Participant>>) => {
   const own = ownName(t('Convidado')).trim().slice(0, 110)
-  const taken = Object.values(others).map(({ name = '' }) => name.trim().toLowerCase())
+  const taken = Object.values(others).map(({ name = '' }) => asSeen(name))
   let name = own
-  for (let n = 2; taken.includes(name.toLowerCase()); n++) name = `${own} (${n})`
+  for (let n = 2; taken.includes(asSeen(name)); n++) name = `${own} (${n})`
   return name
 }
 
