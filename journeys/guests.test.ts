@@ -31,15 +31,20 @@ beforeAll(async () => {
   await signInNewAccount(host, service.url, ana, service.invite)
 })
 
+/** Opens a room for the open thread, and returns its link. Its dialog stays open. */
+const openRoom = async (page: Page) => {
+  await page.getByRole('button', { name: 'Co-Op: colaborar nesta thread' }).click()
+  await page.getByRole('button', { name: 'Iniciar nova sessão CO-OP' }).click()
+  const field = page.locator('#shareInviteLinkInput')
+  await expect.poll(() => field.inputValue()).toMatch(/coop=\w{8}$/)
+  return field.inputValue()
+}
+
 const reads = (page: Page, text: string) => conversation(page).getByText(text).first().waitFor()
 
 test('a guest joins by a link, asks while the host is online, and then creates an account', async () => {
   await newThread(host, 'Nomes')
-  await host.getByRole('button', { name: 'Co-Op: colaborar nesta thread' }).click()
-  await host.getByRole('button', { name: 'Iniciar nova sessão CO-OP' }).click()
-  const field = host.locator('#shareInviteLinkInput')
-  await expect.poll(() => field.inputValue()).toMatch(/coop=\w{8}$/)
-  const link = await field.inputValue()
+  const link = await openRoom(host)
   await host.getByRole('button', { name: 'Fechar' }).last().click()
 
   await guest.goto(link)
@@ -127,11 +132,7 @@ test('a guest can ask as long as the host who let them in is online, even after 
   const colleague = { name: 'Davi Lima', email: 'davi@exemplo.com', password: 'uma senha do davi' }
   await signInNewAccount(member, service.url, colleague, service.invite)
   await newThread(first, 'Mares')
-  await first.getByRole('button', { name: 'Co-Op: colaborar nesta thread' }).click()
-  await first.getByRole('button', { name: 'Iniciar nova sessão CO-OP' }).click()
-  const field = first.locator('#shareInviteLinkInput')
-  await expect.poll(() => field.inputValue()).toMatch(/coop=\w{8}$/)
-  const link = await field.inputValue()
+  const link = await openRoom(first)
   await member.goto(link)
   await member.getByText('Você entrou na sala').waitFor()
   await visitor.goto(link)
@@ -159,4 +160,17 @@ test('a guest can ask as long as the host who let them in is online, even after 
   const question = visitor.getByRole('dialog').filter({ hasText: 'perde as threads' })
   await question.getByRole('button', { name: 'Cancelar' }).click()
   await reads(visitor, 'Sobre rios.')
+
+  // On a shared computer, the next guest enters another room under their own name, without the threads of the last one.
+  await newThread(first, 'Ilhas')
+  await visitor.goto(await openRoom(first))
+  await visitor.getByRole('button', { name: 'Sou outra pessoa' }).click()
+  await visitor.getByLabel('Seu nome').fill('Rita')
+  await visitor.getByLabel('Seu e-mail').fill('rita@exemplo.com')
+  await visitor.getByRole('button', { name: 'Entrar como convidado' }).click()
+  await visitor.getByText('Você entrou na sala').waitFor()
+  await first.getByRole('listitem').filter({ hasText: 'Rita' }).waitFor()
+  await goToGrid(visitor)
+  await visitor.getByLabel('Ilhas', { exact: true }).waitFor()
+  expect(await visitor.getByLabel('Mares', { exact: true }).count()).toBe(0)
 })

@@ -4,6 +4,7 @@ import { isRoomCode, roomCodeIn } from '../../common/rooms'
 import { fetchRoute, refusalText } from '../account/call-service'
 import { initFirebase, webSocketWarning } from '../account/firebase'
 import { fbSaveProfile } from '../account/user'
+import { roomToJoin } from '../coop/guests/tab-values'
 import { formValues } from '../kernel/fields'
 import { brand } from '../kernel/frame'
 import { i18nLoadPref, t, translatedError } from '../kernel/language'
@@ -60,6 +61,8 @@ const enter = async (typed: Record<string, string>) => {
     // Without a profile, guests have no name in the room, but they can take part.
     if (isAnonymous) await fbSaveProfile(uid, { name: name.slice(0, 60), email, guest: true, createdAt: Date.now() })
     show({ progress: t('Acesso criado — entrando no app…') })
+    // If the room is full by the time the program has loaded, a reload tries again.
+    roomToJoin.set(code)
     goIn(code)
   } catch (error) {
     console.warn('[guest] signUp falhou:', error)

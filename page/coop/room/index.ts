@@ -8,6 +8,7 @@ import { onThreadAction } from '../../threads/actions'
 import type { ChatMessage } from '../../threads/message'
 import { onRemoteChange } from '../../threads/store'
 import { isVault, type Thread } from '../../threads/thread'
+import { isSameGuest } from '../guests/same-guest'
 import { roomToJoin } from '../guests/tab-values'
 import { coopEndSession, coopJoinRoomSmart, keepAndLeave, publishMembership, untilNoSession } from './lifecycle'
 import './prompt-edge'
@@ -85,11 +86,11 @@ if (codeToJoin) history.replaceState(null, '', location.pathname)
 addAccountHooks({
   name: 'coop',
   order: 60,
-  shown(user) {
+  async shown(user) {
     // A guest's account is of no use outside of the room, so a reload joins it again.
     const code = codeToJoin || (user.guest && roomToJoin.get())
-    if (code) void coopJoinRoomSmart(code)
     codeToJoin = ''
+    if (code && (await isSameGuest(code))) await coopJoinRoomSmart(code)
   },
   end: () => keepAndLeave(),
 })
