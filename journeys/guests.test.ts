@@ -4,6 +4,7 @@ import { conversation, goToGrid, newThread, openThread, promptBox, send, waitFor
 import {
   ana,
   bruno,
+  callService,
   goOffline,
   newDevice,
   type RunningService,
@@ -173,4 +174,23 @@ test('a guest can ask as long as the host who let them in is online, even after 
   await goToGrid(visitor)
   await visitor.getByLabel('Ilhas', { exact: true }).waitFor()
   expect(await visitor.getByLabel('Mares', { exact: true }).count()).toBe(0)
+})
+
+test('however many guests have come and gone, the buttons of the room are in reach on a phone', async () => {
+  const page = await (await newDevice()).newPage()
+  await signIn(page, service.url, ana)
+  await newThread(page, 'Feira')
+  const code = (await openRoom(page)).slice(-8)
+  await page.getByRole('button', { name: 'Fechar' }).last().click()
+  await page.setViewportSize({ width: 390, height: 800 })
+  const comeAndGo = async () => {
+    const signUp = new URL('/identitytoolkit.googleapis.com/v1/accounts:signUp', service.url)
+    const { localId, idToken } = await callService(signUp, { returnSecureToken: true })
+    const place = new URL(`/rooms/${code}/participants/u_${localId}.json?auth=${idToken}`, service.url)
+    await callService(place, { name: 'Caio', color: '#000', guest: true, online: false }, '', 'PUT')
+  }
+  await Promise.all(Array.from({ length: 12 }, comeAndGo))
+  await page.locator('#coopPresenceBar').getByText('+7').waitFor()
+  const { x, width } = (await page.getByRole('button', { name: 'Gerenciar sessão' }).boundingBox())!
+  expect(x + width).toBeLessThanOrEqual(390)
 })

@@ -171,7 +171,7 @@ export const signUp = async (page: Page, url: string, person: Person, invite: st
   await register(page, person, invite)
 }
 
-const callService = async (url: URL, body: object, token = '', method = 'POST') => {
+export const callService = async (url: URL, body: object, token = '', method = 'POST') => {
   const headers = { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) }
   const answer = await fetch(url, { method, headers, body: JSON.stringify(body) })
   if (!answer.ok) throw new Error(`${url.pathname} answered ${answer.status}: ${await answer.text()}`)

@@ -1,4 +1,5 @@
 import './presence.css'
+import { MAX_PARTICIPANTS } from '../../../common/rooms'
 import { coopFace } from '../../chat/face'
 import { threadActions, threadHeader } from '../../chat/header'
 import { conversationHead } from '../../chat/screen'
@@ -15,8 +16,10 @@ import {
   coopIsActive,
   coopThreadPodeSerCompartilhada,
   isRoomHost,
+  onlinePeople,
   openThreadSession,
   type Participant,
+  type Session,
 } from './session'
 
 const face = (participant: Participant) =>
@@ -25,8 +28,18 @@ const face = (participant: Participant) =>
     isRoomHost(state.coopSession!, participant) ? `${participant.name} ${t('(anfitrião)')}` : participant.name,
   )
 
+/** The faces of the people in the session: at most as many as fit, first of those who are there. The dialog lists all. */
+const faces = (session: Session) => {
+  const { participants } = session
+  const present = onlinePeople(session)
+  const shown = [...present, ...participants.filter(one => !present.includes(one))].slice(0, MAX_PARTICIPANTS)
+  const more = participants.length - shown.length
+  return html`${participants.filter(one => shown.includes(one)).map(face)}
+    ${more ? html`<span class="fine" title=${t('mais {n}', { n: more })}>+${more}</span>` : nothing}`
+}
+
 const presenceBar = () => html`<div class="row coop-presence" id="coopPresenceBar">
-  <span class="wide">Na sessão:</span>${state.coopSession?.participants.map(face)}
+  <span class="wide">Na sessão:</span>${faces(state.coopSession!)}
   ${iconButton('users', t('Gerenciar sessão'), openShareModal)}
 </div>`
 
@@ -93,7 +106,7 @@ frame.side.add({
         <span class="cut">${session.thread.title || t('Sessão atual')}</span>
         <small>
           <span>${place ? html`<span>Sala:</span> ${place}` : ''}</span>
-          <span class="row">${session.participants.map(face)}</span>
+          <span class="row">${faces(session)}</span>
         </small>
       </button>`
   },
