@@ -157,6 +157,12 @@ test('a room and its model get only what was shared there, and what people write
   await bubble(host, 'Cobrem multa do Bruno.').getByText('Só você').waitFor()
   await waitForReply(host)
 
+  // A public link would show all that to everybody, which its dialog says.
+  await host.getByRole('button', { name: 'Mais ações' }).click()
+  await host.getByRole('button', { name: 'Link público', exact: true }).click()
+  await host.getByText(/vão também as mensagens marcadas "Só você": \d+\./).waitFor()
+  await host.getByRole('button', { name: 'Fechar' }).last().click()
+
   // What a member writes alone stays in that member's copy of the thread.
   await ask('Só do Bruno', 'Entre nós dois.', [second])
   await branch(second, 1).fill('Canal do Bruno')

@@ -4,6 +4,7 @@ import { askConfirmation, openDialog, showAlert } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
+import { services } from '../kernel/services'
 import { coopToast } from '../kernel/toast'
 import { newTaskRunner } from '../kernel/work'
 import { isVault, type Thread } from '../threads/thread'
@@ -15,6 +16,13 @@ const refusal = (thread: Thread) =>
   isVault(thread)
     ? t('Threads em Modo Cofre não podem ter link público:\no conteúdo delas nunca sai deste aparelho.')
     : t('Este é um ramo privado.\n\nPara publicar, use a thread de origem, que é Sincronizada.')
+
+/** Says if readers also get what was written outside of the thread's room: its mark, "Só você", promises the opposite. */
+const ownMessagesNote = (thread: Thread) => {
+  const own = thread.messages.filter(message => !message.inactive && services.coop?.isUnshared(thread, message))
+  const text = t('Ao publicar, vão também as mensagens marcadas "Só você": {n}.', { n: own.length })
+  return own.length ? html`<p><strong>${text}</strong></p>` : ''
+}
 
 /** Lets the person publish a thread, update the published copy, and end the link. */
 export const openPublicThreadModal = (thread: Thread) => {
@@ -41,6 +49,7 @@ export const openPublicThreadModal = (thread: Thread) => {
   const published = (token: string) => html`
     <p>Esta thread está pública (somente leitura). Quem tiver o link vê o conteúdo — sem precisar de conta.</p>
     ${copyField('pubThLink', publicThreadLink(token), { label: t('Link público'), look: 'go' })}
+    ${mayNotPublish(thread) ? '' : ownMessagesNote(thread)}
     <div class="wraps">
       ${
         mayNotPublish(thread)
@@ -53,6 +62,7 @@ export const openPublicThreadModal = (thread: Thread) => {
   const unpublished = () => html`
     <p>Ative para gerar um link que qualquer pessoa pode abrir, somente leitura, sem criar conta.</p>
     <p><strong>O conteúdo sai do ambiente privado: qualquer pessoa com o link poderá ler.</strong></p>
+    ${ownMessagesNote(thread)}
     <p>O link mostra o conteúdo de agora (snapshot). Você pode atualizar ou desativar quando quiser.</p>
     <button class="btn go" ?disabled=${work.busy} @click=${publish}>${icon('globe')}<span>Ativar link público</span></button>`
 
