@@ -174,6 +174,21 @@ test('a guest can ask as long as the host who let them in is online, even after 
   await goToGrid(visitor)
   await visitor.getByLabel('Ilhas', { exact: true }).waitFor()
   expect(await visitor.getByLabel('Mares', { exact: true }).count()).toBe(0)
+
+  // A guest who is too early reloads the page until the host is there.
+  await first.getByRole('button', { name: 'Sair da sessão' }).click()
+  await first.getByRole('button', { name: 'Encerrar', exact: true }).click()
+  await newThread(first, 'Lagoas')
+  const early = await openRoom(first)
+  await first.getByRole('button', { name: 'Sair da sessão' }).click()
+  await first.getByText('Sessão encerrada.').waitFor()
+  await visitor.goto(early)
+  await visitor.getByRole('button', { name: 'Entrar como Rita' }).click()
+  await visitor.getByText('Sala não encontrada').waitFor()
+  await first.getByRole('button', { name: 'Reabrir coop' }).click()
+  await first.getByText('Sessão reaberta').waitFor()
+  await visitor.reload()
+  await visitor.getByText('Você entrou na sala').waitFor()
 })
 
 test('however many guests have come and gone, the buttons of the room are in reach on a phone', async () => {

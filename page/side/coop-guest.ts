@@ -61,7 +61,7 @@ const enter = async (typed: Record<string, string>) => {
     // Without a profile, guests have no name in the room, but they can take part.
     if (isAnonymous) await fbSaveProfile(uid, { name: name.slice(0, 60), email, guest: true, createdAt: Date.now() })
     show({ progress: t('Acesso criado — entrando no app…') })
-    // If the room is full by the time the program has loaded, a reload tries again.
+    // Then the program doesn't ask for the name again.
     roomToJoin.set(code)
     goIn(code)
   } catch (error) {

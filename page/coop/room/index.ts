@@ -90,7 +90,10 @@ addAccountHooks({
     // A guest's account is of no use outside of the room, so a reload joins it again.
     const code = codeToJoin || (user.guest && roomToJoin.get())
     codeToJoin = ''
-    if (code && (await isSameGuest(code))) await coopJoinRoomSmart(code)
+    if (!code || !(await isSameGuest(code))) return
+    // The room may be full, or its host late: then a reload tries again, too.
+    if (user.guest) roomToJoin.set(code)
+    await coopJoinRoomSmart(code)
   },
   end: () => keepAndLeave(),
 })
