@@ -3,20 +3,16 @@ import { openQuestion } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { state } from '../../kernel/state'
-import { listedThreads } from '../../threads/cards'
 import { ownName } from '../room/session'
 import { roomToJoin } from './tab-values'
-
-/** Whether this person is a guest who follows a link to a room in which they haven't been, and didn't just give their name. */
-const mayBeSomebodyElse = (code: string) =>
-  !!state.currentUser?.guest && roomToJoin.get() !== code && listedThreads().every(({ coopRoom }) => coopRoom !== code)
 
 /**
  * On a shared computer, the last guest is mostly still signed in, and the next one would speak under their name. So they are asked
  * who they are before they enter a room by its link. Resolves to whether to go in; somebody else first gives their own name.
  */
 export const isSameGuest = async (code: string): Promise<boolean> => {
-  if (!mayBeSomebodyElse(code)) return true
+  // In a tab that is in the room already, or whose guest has just given their name, it is the same person.
+  if (!state.currentUser?.guest || roomToJoin.get() === code) return true
   const nome = ownName(t('Convidado'))
   const isSame = await openQuestion<boolean>(answer => ({
     title: t('Você é {nome}?', { nome }),
