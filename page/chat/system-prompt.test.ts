@@ -104,6 +104,9 @@ test('in a room, the model is told who speaks, and nothing that only one person 
   expect(text).toContain('Beto é convidado temporário')
   expect(text).not.toMatch(/designer|a sós/)
   expect(getSystemPromptForMode(request(thread('Ana')))).not.toMatch(/ATENÇÃO|temporário/)
+  // A guest's own copy of the thread doesn't make them its creator.
+  const copy = { ...thread('Beto'), userContext: { name: 'Beto', context: '' }, coopGuest: true }
+  expect(getSystemPromptForMode(request(copy))).not.toContain('Nome de quem criou')
   people('Ana')
   expect(getSystemPromptForMode(request(thread('Ana')))).not.toContain('CO-OP')
 })

@@ -22,8 +22,10 @@ const coopFalanteAtual = (thread: Thread | null) =>
 
 /** What the model should know of the thread and of the person who created it. */
 const getActiveThreadContextBlock = (thread: Thread | null) => {
-  const { name = '', context = '' } = thread?.userContext ?? state.currentUser ?? {}
+  const { name: creator = '', context = '' } = thread?.userContext ?? state.currentUser ?? {}
   const isShared = (roomPeople(thread)?.length ?? 0) >= 2
+  // The copy of somebody who joined a room was created by them, but the thread wasn't.
+  const name = isShared && thread?.coopGuest ? '' : creator
   const summary = summaryOf(thread)
   // A person's self-description is only for answers that nobody else reads; the thread's instruction is for all.
   const directive = (thread?.directive ?? (services.coop?.isReadByOthers(thread) ? '' : context) ?? '').trim()
