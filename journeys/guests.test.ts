@@ -183,7 +183,7 @@ test('a guest can ask as long as the host who let them in is online, even after 
   await first.getByRole('button', { name: 'Sair da sessão' }).click()
   await first.getByText('Sessão encerrada.').waitFor()
   await visitor.goto(early)
-  await visitor.getByRole('button', { name: 'Entrar como Rita' }).click()
+  await visitor.getByRole('button', { name: 'Entrar na sala' }).click()
   await visitor.getByText('Sala não encontrada').waitFor()
   await first.getByRole('button', { name: 'Reabrir coop' }).click()
   await first.getByText('Sessão reaberta').waitFor()

@@ -22,7 +22,7 @@ export const isSameGuest = async (code: string): Promise<boolean> => {
       html`<p class="muted">O último convidado deste navegador entrou com este nome. Quando outra pessoa entra, as threads dele aqui se perdem.</p>`,
     footer: () => html`
       <button class="btn" @click=${() => answer(false)}>Sou outra pessoa</button>
-      <button class="btn go" autofocus @click=${() => answer(true)}>${t('Entrar como {nome}', { nome })}</button>`,
+      <button class="btn go" autofocus @click=${() => answer(true)}>Entrar na sala</button>`,
   }))
   if (isSame === false) {
     await doLogout()
