@@ -3,6 +3,7 @@ import { t } from '../../kernel/language'
 import { state } from '../../kernel/state'
 import { coopToast } from '../../kernel/toast'
 import { freeColors } from './colors'
+import { distinctNames, freeName } from './names'
 import { hideAgents, type Room, wasRemoved, withTimeout } from './room'
 import { COOP_COLORS, ownName, type Participant, type RoomMeta, type Session } from './session'
 
@@ -66,22 +67,6 @@ const refuse = (text: string) => {
   return null
 }
 
-/** A name as people tell it from others: they don't see a second space, nor notice capitals and punctuation. */
-const asSeen = (name: string) =>
-  name
-    .normalize('NFKC')
-    .toLowerCase()
-    .replace(/[\s\p{P}\p{DI}]/gu, '')
-
-/** This person's name, numbered if somebody in the room has the same: people and models tell each other apart by it. */
-const freeName = (others: Record<string, Partial<Participant>>) => {
-  const own = ownName(t('Convidado')).trim().slice(0, 110)
-  const taken = Object.values(others).map(({ name = '' }) => asSeen(name))
-  let name = own
-  for (let n = 2; taken.includes(asSeen(name)); n++) name = `${own} (${n})`
-  return name
-}
-
 /** Checks whether this person may join, and with which name and colour. If not, a notice says why. */
 export const checkAdmission = async (room: Room) => {
   const { code, selfId } = room
@@ -97,5 +82,7 @@ export const checkAdmission = async (room: Room) => {
   const present = Object.values(others).filter(({ online }) => online)
   if (meta.host !== selfId && present.length >= MAX_PARTICIPANTS)
     return refuse(t('A sala está cheia (6 participantes).'))
-  return { meta, name: freeName(others), color: freeColors(others)[0] ?? COOP_COLORS[0] }
+  // People and models tell each other apart by their names.
+  const name = freeName(ownName(t('Convidado')).trim().slice(0, 110), [...distinctNames(others, meta.host).values()])
+  return { meta, name, color: freeColors(others)[0] ?? COOP_COLORS[0] }
 }

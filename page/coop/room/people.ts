@@ -11,6 +11,7 @@ import { isDefaultThreadTitle, type Thread } from '../../threads/thread'
 import { ownColor, type ParticipantRecords } from './colors'
 import { hostQuestionTexts } from './hosting'
 import { coopApplyGuestKind, coopEndSession, pendingEntry } from './lifecycle'
+import { distinctNames } from './names'
 import { leaveRoom, type Room, wasRemoved } from './room'
 import {
   COOP_COLORS,
@@ -22,9 +23,9 @@ import {
   type Session,
 } from './session'
 
-const participant = (id: string, entry: Record<string, unknown>): Participant => ({
+const participant = (id: string, name: string, entry: Record<string, unknown>): Participant => ({
   id,
-  name: typeof entry.name === 'string' ? entry.name.slice(0, 120) : '',
+  name,
   color: coopSafeColor(entry.color) || COOP_COLORS[0],
   // Anybody with the link can be a guest. The server of a guest's picture would learn everybody's IP address.
   avatar: entry.guest === true ? null : coopSafeUrl(entry.avatar),
@@ -62,7 +63,8 @@ const followPeople = (session: Session, room: Room, people: ParticipantRecords |
     // After a failure, the next change to the participants tries again.
     room.write({ [`participants/${session.selfId}/color`]: color }).catch(() => {})
   }
-  session.participants = Object.entries(people).map(([id, entry]) => participant(id, entry))
+  const names = distinctNames(people, session.meta.host)
+  session.participants = Object.entries(people).map(([id, entry]) => participant(id, names.get(id)!, entry))
   session.hasParticipantList = true
   const { thread } = session
   const members = session.participants.map(({ name, color, avatar, online }) => ({ name, color, avatar, online }))
