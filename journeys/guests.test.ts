@@ -41,6 +41,17 @@ const openRoom = async (page: Page) => {
   return field.inputValue()
 }
 
+/** Adds guests to a room, who are there or have left already. */
+const addGuests = (code: string, count: number, online: boolean) =>
+  Promise.all(
+    Array.from({ length: count }, async () => {
+      const signUp = new URL('/identitytoolkit.googleapis.com/v1/accounts:signUp', service.url)
+      const { localId, idToken } = await callService(signUp, { returnSecureToken: true })
+      const place = new URL(`/rooms/${code}/participants/u_${localId}.json?auth=${idToken}`, service.url)
+      await callService(place, { name: 'Caio', color: '#000', guest: true, online }, '', 'PUT')
+    }),
+  )
+
 const reads = (page: Page, text: string) => conversation(page).getByText(text).first().waitFor()
 
 test('a guest joins by a link, asks while the host is online, and then creates an account', async () => {
@@ -189,6 +200,11 @@ test('a guest can ask as long as the host who let them in is online, even after 
   await first.getByText('Sessão reaberta').waitFor()
   await visitor.reload()
   await visitor.getByText('Você entrou na sala').waitFor()
+
+  // A reload keeps their place, even if others fill the room meanwhile.
+  await addGuests(early.slice(-8), 5, true)
+  await visitor.reload()
+  await visitor.getByText('Você entrou na sala').waitFor()
 })
 
 test('however many guests have come and gone, the buttons of the room are in reach on a phone', async () => {
@@ -198,13 +214,7 @@ test('however many guests have come and gone, the buttons of the room are in rea
   const code = (await openRoom(page)).slice(-8)
   await page.getByRole('button', { name: 'Fechar' }).last().click()
   await page.setViewportSize({ width: 390, height: 800 })
-  const comeAndGo = async () => {
-    const signUp = new URL('/identitytoolkit.googleapis.com/v1/accounts:signUp', service.url)
-    const { localId, idToken } = await callService(signUp, { returnSecureToken: true })
-    const place = new URL(`/rooms/${code}/participants/u_${localId}.json?auth=${idToken}`, service.url)
-    await callService(place, { name: 'Caio', color: '#000', guest: true, online: false }, '', 'PUT')
-  }
-  await Promise.all(Array.from({ length: 12 }, comeAndGo))
+  await addGuests(code, 12, false)
   await page.locator('#coopPresenceBar').getByText('+7').waitFor()
   const { x, width } = (await page.getByRole('button', { name: 'Gerenciar sessão' }).boundingBox())!
   expect(x + width).toBeLessThanOrEqual(390)

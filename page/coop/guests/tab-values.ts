@@ -3,6 +3,9 @@ import { tabValue } from '../../kernel/local-storage'
 /** The code of the room that the guest is in, to join it again after a reload. */
 export const roomToJoin = tabValue('vx_guest_join')
 
+/** The code of the room in which this tab has a place. A reload keeps it, even if somebody else fills the room meanwhile. */
+export const placeInRoom = tabValue('vx_room_place')
+
 /** The room for watching coding agents that this window was in before a reload: the participant's id, a space, and its code. */
 export const agentRoom = tabValue('vx_resume_sala')
 

@@ -2,6 +2,7 @@ import { MAX_PARTICIPANTS } from '../../../common/rooms'
 import { t } from '../../kernel/language'
 import { state } from '../../kernel/state'
 import { coopToast } from '../../kernel/toast'
+import { placeInRoom } from '../guests/tab-values'
 import { freeColors } from './colors'
 import { distinctNames, freeName } from './names'
 import { hideAgents, type Room, wasRemoved, withTimeout } from './room'
@@ -80,7 +81,7 @@ export const checkAdmission = async (room: Room) => {
     return refuse(t('O anfitrião não está na sala agora. Convidados só podem entrar enquanto ele estiver online.'))
   }
   const present = Object.values(others).filter(({ online }) => online)
-  if (meta.host !== selfId && present.length >= MAX_PARTICIPANTS)
+  if (meta.host !== selfId && placeInRoom.get() !== code && present.length >= MAX_PARTICIPANTS)
     return refuse(t('A sala está cheia (6 participantes).'))
   // People and models tell each other apart by their names.
   const name = freeName(ownName(t('Convidado')).trim().slice(0, 110), [...distinctNames(others, meta.host).values()])

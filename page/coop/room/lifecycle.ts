@@ -15,6 +15,7 @@ import type { ChatMessage } from '../../threads/message'
 import { continueThread, makeThread } from '../../threads/open'
 import { addThread, saveThread, storeThread } from '../../threads/store'
 import { activeThread, dateText, getThreadKind, isVault, type Thread } from '../../threads/thread'
+import { placeInRoom } from '../guests/tab-values'
 import { checkAdmission, hasOtherHost, isGuest, writeMeta } from './before-entering'
 import { isUnshared } from './message-rooms'
 import { noteChanged } from './outgoing'
@@ -107,6 +108,8 @@ const enterRoom = async (session: Session, room: Room) => {
   await addSelf(room, { name: name.slice(0, 120), color, avatar, isHost, localMode: false, ...(guest && { guest }) })
   if (state.coopSession !== session) return void leaveRoom(room)
   session.room = room
+  placeInRoom.set(room.code)
+  room.onEnd.push(() => placeInRoom.set(''))
   for (const part of roomParts.rows) part.begin(session, room)
   if (isOnThread(session)) for (const part of sessionParts.rows) part.begin(session, room)
   redraw()
