@@ -25,7 +25,7 @@ export const startRoundRobin = async ({
       const copy = (first + failed) % copies.length
       if (path === '/chat') answering = copy
       // The tests' own requests to the identity service and the live database go to the hosted project.
-      const to = /^\/(users|identitytoolkit.*)\//.test(path) ? project : copies[copy]
+      const to = /^\/(users|rooms|identitytoolkit.*)\//.test(path) ? project : copies[copy]
       const outgoing = request(to + path, { method, headers, agent: false }, answer => {
         response.writeHead(answer.statusCode!, answer.headers)
         answer.on('error', () => response.destroy()).pipe(response)
