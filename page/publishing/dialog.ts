@@ -10,6 +10,7 @@ import { newTaskRunner } from '../kernel/work'
 import { isVault, type Thread } from '../threads/thread'
 import { copyField } from './copy-field'
 import { mayNotPublish, publicThreadLink, publicThreadPublish, publicThreadUnpublish } from './links'
+import { isPublic } from './public-messages'
 
 /** Why a thread can't be published. */
 const refusal = (thread: Thread) =>
@@ -19,7 +20,7 @@ const refusal = (thread: Thread) =>
 
 /** Says if readers also get what was written outside of the thread's room: its mark, "Só você", promises the opposite. */
 const ownMessagesNote = (thread: Thread) => {
-  const own = thread.messages.filter(message => !message.inactive && services.coop?.isUnshared(thread, message))
+  const own = thread.messages.filter(message => isPublic(message) && services.coop?.isUnshared(thread, message))
   const text = t('Ao publicar, vão também as mensagens marcadas "Só você": {n}.', { n: own.length })
   return own.length ? html`<p><strong>${text}</strong></p>` : ''
 }

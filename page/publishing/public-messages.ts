@@ -18,7 +18,8 @@ const withRemark = (content: string, failure?: string) => {
   return `${content}${isOpen ? '\n```' : ''}${remark}`
 }
 
-const isPublic = (message: ChatMessage) =>
+/** Whether readers of a public link get a message. */
+export const isPublic = (message: ChatMessage) =>
   ['user', 'ai'].includes(message.role) &&
   !message.inactive &&
   !message.isWorkspaceContext &&
