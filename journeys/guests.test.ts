@@ -176,6 +176,9 @@ test('a guest can ask as long as the host who let them in is online, even after 
   // On a shared computer, the next guest enters another room under their own name, without the threads of the last one.
   await newThread(first, 'Ilhas')
   await visitor.goto(await openRoom(first))
+  await visitor.getByRole('button', { name: 'Sou outra pessoa' }).waitFor()
+  // A phone may discard the page before the question is answered.
+  await visitor.reload()
   await visitor.getByRole('button', { name: 'Sou outra pessoa' }).click()
   await visitor.getByLabel('Seu nome').fill('Rita')
   await visitor.getByLabel('Seu e-mail').fill('rita@exemplo.com')

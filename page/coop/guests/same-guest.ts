@@ -4,7 +4,7 @@ import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import { ownName } from '../room/session'
-import { roomToJoin } from './tab-values'
+import { linkInQuestion, roomToJoin } from './tab-values'
 
 /**
  * On a shared computer, the last guest is mostly still signed in, and the next one would speak under their name. So they are asked
@@ -14,6 +14,7 @@ export const isSameGuest = async (code: string): Promise<boolean> => {
   // In a tab that is in the room already, or whose guest has just given their name, it is the same person.
   if (!state.currentUser?.guest || roomToJoin.get() === code) return true
   const nome = ownName(t('Convidado'))
+  linkInQuestion.set(code)
   const isSame = await openQuestion<boolean>(answer => ({
     title: t('Você é {nome}?', { nome }),
     look: 'says',
@@ -24,6 +25,7 @@ export const isSameGuest = async (code: string): Promise<boolean> => {
       <button class="btn" @click=${() => answer(false)}>Sou outra pessoa</button>
       <button class="btn go" autofocus @click=${() => answer(true)}>Entrar na sala</button>`,
   }))
+  linkInQuestion.set('')
   if (isSame === false) {
     await doLogout()
     location.replace(`/coop-guest.html?room=${encodeURIComponent(code)}`)

@@ -3,6 +3,9 @@ import { tabValue } from '../../kernel/local-storage'
 /** The code of the room that the guest is in, to join it again after a reload. */
 export const roomToJoin = tabValue('vx_guest_join')
 
+/** The code of the room whose link this tab was opened with, while it asks who its guest is. A reload asks again. */
+export const linkInQuestion = tabValue('vx_guest_link')
+
 /** The code of the room in which this tab has a place. A reload keeps it, even if somebody else fills the room meanwhile. */
 export const placeInRoom = tabValue('vx_room_place')
 

@@ -9,7 +9,7 @@ import type { ChatMessage } from '../../threads/message'
 import { onRemoteChange } from '../../threads/store'
 import { isVault, type Thread } from '../../threads/thread'
 import { isSameGuest } from '../guests/same-guest'
-import { roomToJoin } from '../guests/tab-values'
+import { linkInQuestion, roomToJoin } from '../guests/tab-values'
 import { coopEndSession, coopJoinRoomSmart, keepAndLeave, publishMembership, untilNoSession } from './lifecycle'
 import './prompt-edge'
 import { coopTagOutgoing, isInRoom, isUnshared, roomOf } from './message-rooms'
@@ -80,7 +80,7 @@ onRemoteChange(leaveArchived)
 onRemoteChange(thread => isVault(thread) && !thread.coopGuest && coop.withdraw(thread))
 
 /** The code of the room to join. It is removed from the address, or each reload would join again. */
-let codeToJoin = linkedRoomCode
+let codeToJoin = linkedRoomCode || linkInQuestion.get()
 if (codeToJoin) history.replaceState(null, '', location.pathname)
 
 addAccountHooks({
