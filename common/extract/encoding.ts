@@ -35,15 +35,16 @@ const isMostlyWhole = (text: string) => {
 }
 
 /**
- * Guesses the encoding of old programs from the bytes above ASCII: accented letters among plain ones mean Western European, pairs
- * of bytes Chinese, and anything else Cyrillic.
+ * Guesses the encoding of old programs from the letters above ASCII. One or two beside plain letters are accents, as in "ação":
+ * Western European. Others are whole words, Chinese or Cyrillic, also in a glossary that is mostly English.
  */
 const oldEncoding = (bytes: Uint8Array) => {
   let balance = 0
-  for (const byte of bytes.subarray(0, 100_000)) {
-    // Lower bytes are signs such as £ and º, which say nothing about the letters around them.
-    if (byte > 191) balance++
-    else if (/[a-z]/i.test(String.fromCharCode(byte))) balance--
+  for (const [run] of decode(bytes.subarray(0, 100_000), 'latin1').matchAll(/[a-z]?[^\0-\x7f]+[a-z]?/gi)) {
+    // Signs such as “, £ and º say nothing about the letters around them, and a single letter may be a word anywhere.
+    const letters = run.match(/[À-ÿ]/g)?.length ?? 0
+    if (letters < 3 && /[a-z]/i.test(run)) balance -= letters
+    else if (letters > 1) balance += letters
   }
   if (balance <= 0) return 'windows-1252'
   try {
