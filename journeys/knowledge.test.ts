@@ -588,6 +588,12 @@ test('newer versions of documents replace the old ones after a single question',
   const sent = promptOf(api.requests.find(asked => asked.question === question)!)
   expect(sent).toContain('doze reais')
   expect(sent).not.toContain('dez reais')
+
+  // A base doesn't accept every kind of file. Others are analysed in the chat, and the person learns why.
+  await dropFiles(page.locator('#filesContent'), [{ name: 'glossário.csv', bytes: Buffer.from('frete;freight') }])
+  await page.getByRole('button', { name: 'Analisar e enviar para base de conhecimento' }).click()
+  await page.getByText('glossário.csv: Formato não suportado.').waitFor()
+  await conversation(page).getByText('Análise: glossário.csv').waitFor()
 })
 
 test('among documents with the same name, the person chooses which one is replaced', async () => {

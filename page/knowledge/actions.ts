@@ -3,9 +3,10 @@ import { callService } from '../account/call-service'
 import { mayAsk } from '../chat/kind-chooser'
 import { addFiles } from '../documents/adding'
 import { analyseFiles } from '../documents/analysis'
-import { changeFile } from '../documents/files'
+import { changeFile, isPicture } from '../documents/files'
 import { askConfirmation, showAlert } from '../kernel/dialog'
 import { t } from '../kernel/language'
+import { coopToast } from '../kernel/toast'
 import type { Thread } from '../threads/thread'
 import { analyse } from './analysis'
 import { type Base, isKnowledgeLocal, loadBase, ownBase } from './bases'
@@ -40,6 +41,9 @@ const askDestination = async (
  */
 export const analyseAddedFiles = async (thread: Thread, ids: string[], files: File[]) => {
   const documents = files.flatMap((file, at) => (whyNotTaken(file) ? [] : { name: file.name, file, fid: ids[at] }))
+  // Everybody expects pictures in the chat, but a glossary that goes there would seem to be in the base.
+  const refused = files.find(file => whyNotTaken(file) && !isPicture(file))
+  if (refused) coopToast(`${refused.name}: ${whyNotTaken(refused)}`)
   if (!documents.length) return ids
   const answer = await askDestination(thread, documents)
   if (!answer) return null
