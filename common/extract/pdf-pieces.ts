@@ -10,6 +10,18 @@ const rotate = (x: number, y: number, turn: number) =>
     [-y, x],
   ][turn]
 
+/** Pairs of a radical and the character of the same shape, where Unicode pairs it with none, or with a traditional one. */
+const RADICAL_PAIRS =
+  '⺒巳⼾户⺠民⻄西⻅见⻆角⻉贝⻋车⻑長⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻧卤⻨麦⻩黄⻬齐⻮齿⻰龙㬵胶'
+const CHARACTER_OF = new Map(RADICAL_PAIRS.match(/../gu)!.map(([radical, character]) => [radical, character]))
+
+/**
+ * Browsers print many Chinese characters, such as those for "day" and "person", as the radical of the same shape, which no search
+ * finds. This brings the characters back.
+ */
+const withoutRadicals = (text: string) =>
+  text.replace(/[\u2e80-\u2fd5㬵]/g, radical => CHARACTER_OF.get(radical) ?? radical.normalize('NFKC'))
+
 interface Field {
   fieldType?: string
   fieldValue?: unknown
@@ -42,7 +54,15 @@ export const piecesOf = async (page: PDFPageProxy): Promise<Piece[][]> => {
     const turn = (Math.round(Math.atan2(b, a) / (Math.PI / 2)) + 4) % 4
     const [x, y] = rotate(left, bottom, turn)
     const height = Math.hypot(c, d) || item.height || 10
-    last = { at: directions[turn].length, text: item.str, x, y, width: item.width, height, ends: item.hasEOL }
+    last = {
+      at: directions[turn].length,
+      text: withoutRadicals(item.str),
+      x,
+      y,
+      width: item.width,
+      height,
+      ends: item.hasEOL,
+    }
     directions[turn].push(last)
     letters[turn] += item.str.length
   }
