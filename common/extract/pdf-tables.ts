@@ -49,6 +49,14 @@ const isRow = (blocks: Block[]) => {
   )
 }
 
+/** The lines of a cell as one. Chinese words have no blanks between them, and a line may end within one. */
+const joinedLines = (pieces: Piece[]) =>
+  rowsOf(pieces)
+    .map(lineOf)
+    .join('\n')
+    .replace(/(?<=\p{Script=Han})\n(?=\p{Script=Han})/gu, '')
+    .replaceAll('\n', ' ')
+
 /** Joins the lines of each cell, and puts the cells of a row on the same line. */
 export const joinTableCells = (pieces: Piece[]): Piece[] => {
   const groups: Block[][] = []
@@ -64,7 +72,7 @@ export const joinTableCells = (pieces: Piece[]): Piece[] => {
     return group.map(({ pieces, left, right }) => ({
       ...pieces[0],
       // The gap to the next cell may count as part of this one: "500" must not run into "12 meses".
-      text: `${rowsOf(pieces).map(lineOf).join(' ')}   `,
+      text: `${joinedLines(pieces)}   `,
       x: left,
       width: right - left,
       y,
