@@ -566,15 +566,19 @@ test('newer versions of documents replace the old ones after a single question',
   const { api, page } = await begin()
   api.answer = asked => says(isAnalysis(asked) ? JSON.stringify(analysis) : 'Respondido.')(asked)
   await newThread(page, 'Preços')
-  const upload = async (price: string) => {
+  const upload = async (price: string, form = 'NFC') => {
     const names = ['tabela de preços.md', 'frete.md']
-    const files = names.map(name => ({ name, bytes: Buffer.from(`O frete da ${name} custa ${price}.`) }))
+    const files = names.map(name => ({
+      name: name.normalize(form),
+      bytes: Buffer.from(`O frete da ${name} custa ${price}.`),
+    }))
     await dropFiles(page.locator('#filesContent'), files)
     await page.getByRole('button', { name: 'Analisar e enviar para base de conhecimento' }).click()
     await page.getByRole('button', { name: 'Continuar' }).click()
   }
   const cards = conversation(page).getByText('entrou na base desta thread')
-  await upload('dez reais')
+  // Names from a Mac may have their accents as characters of their own.
+  await upload('dez reais', 'NFD')
   await expect.poll(() => cards.count()).toBe(2)
   await upload('doze reais')
   await page.getByRole('dialog').getByText('2 documentos com estes nomes já estão na base').waitFor()

@@ -53,6 +53,9 @@ const askReplaced = (existing: KnowledgeDocument[], newer: string[]) =>
     }
   })
 
+/** Files from a Mac may have accents as characters of their own: "relatório" is the same name there and elsewhere. */
+const withComposedName = <T extends { name: string }>(one: T): T => ({ ...one, name: one.name.normalize() })
+
 /** The key that the service gives a document. It depends only on the name and the content. */
 const keyOf = async ({ name, file }: AnalysisSource) =>
   sha256(new Uint8Array(await new Blob([`${name}\n`, file!]).arrayBuffer())).slice(0, 32)
@@ -65,13 +68,14 @@ const keyOf = async ({ name, file }: AnalysisSource) =>
 export const withReplacements = async (
   thread: Thread | null,
   place: Destination,
-  sources: AnalysisSource[],
+  given: AnalysisSource[],
 ): Promise<AnalysisSource[] | null> => {
+  const sources = given.map(withComposedName)
   const base = place.scope === 'project' ? place : ownBase(thread!)
   // In a graph on this device, single documents can't be replaced.
   if (base.scope === 'device') return sources
   await loadBase(base)
-  const docs = knownBase(base).status?.meta?.docs ?? []
+  const docs = (knownBase(base).status?.meta?.docs ?? []).map(withComposedName)
   const names = new Set(docs.map(({ name }) => name))
   const unchanged = new Map<AnalysisSource, KnowledgeDocument>()
   for (const source of sources) {
