@@ -30,7 +30,7 @@ const FILLER_WORDS = new Set(
   english portuguese thanks thank help helped lot all every everything into
   otra mismo cosa bien cierto despues mientras estoy estaba soy hago hice hecho quiero quiere dicen traduce escribe explica
   repite continua respuesta conversacion nuevo corto largo mejor espanol gracias ayudar
-  всё чём сейчас хочу хочет знаю знает скажи переведи напиши объясни повтори продолжай ответ последний новый проще короче спасибо помоги помочь помогите
+  сейчас хочу хочет знаю знает скажи переведи напиши объясни повтори продолжай ответ последний новый проще короче спасибо помоги помочь помогите
   再 次 更 翻 译 写 答 谢`.split(/\s+/),
 )
 
@@ -87,13 +87,16 @@ export const withoutPoliteness = (sentence: string): string => {
 /** Cuts runs of combining marks to 30, more than any letter has: `normalize` takes quadratic time for long ones. */
 export const limitCombiningMarks = (text: string) => text.replace(/(\p{M}{30})\p{M}+/gu, '$1')
 
-/** Writes a text as the search index does: in lower case, and Latin letters without accents. "12ª" becomes "12". */
+/**
+ * Writes a text as searches compare it: in lower case, Latin letters without accents, and "ё" as "е", which most people type
+ * for it. "12ª" becomes "12".
+ */
 export const fold = (text: string) =>
   limitCombiningMarks(text)
     .replace(/(?<=\d)[ªº](?![\p{L}\p{N}])/gu, '')
     .toLowerCase()
     .normalize('NFD')
-    .replace(/(\p{Script=Latin})\p{M}+/gu, '$1')
+    .replace(/(\p{Script=Latin}|е)\p{M}+/gu, '$1')
     .normalize('NFC')
 
 /** The index takes a Chinese sentence for one word, unless there is a blank around each character. */
@@ -144,24 +147,38 @@ export const allWords = (text: string) => {
 }
 
 /**
- * A word in the index's query language: as a prefix, which all forms of the word share, longer for long words. Numbers only
- * have ordinal forms, and nearly every Russian word changes its last letter.
+ * The beginning that all forms of a word share, longer for long words: nearly every Russian word changes its last letter. Short
+ * words and those with digits have none.
  */
+export const stemOf = (word: string) => {
+  if (word.length < 4 || /\d/.test(word)) return null
+  const shortest = /\p{Script=Cyrillic}/u.test(word) ? Math.min(5, word.length - 1) : 5
+  return word.slice(0, Math.max(shortest, Math.floor(0.7 * word.length)))
+}
+
+/** A word as documents may write it: the index has "ё" where they do. Hardly any word has two. */
+const spellingsOf = (word: string) => [
+  word,
+  ...Array.from(word.matchAll(/е/g), ({ index }) => `${word.slice(0, index)}ё${word.slice(index + 1)}`),
+]
+
+/** A word in the index's query language, with all its forms. Numbers only have ordinal ones. */
 export const searchTermOf = (word: string) => {
   const whole = spaceHanCharacters(word).trim()
   if (/\d$/.test(word)) return ['', 'ª', 'º'].map(sign => `"${whole}${sign}"`).join(' OR ')
-  if (word.length < 4 || /\d/.test(word)) return `"${whole}"`
-  const shortest = /\p{Script=Cyrillic}/u.test(word) ? Math.min(5, word.length - 1) : 5
-  return `"${word.slice(0, Math.max(shortest, Math.floor(0.7 * word.length)))}"*`
+  const stem = stemOf(word)
+  return spellingsOf(stem ?? whole)
+    .map(one => (stem ? `"${one}"*` : `"${one}"`))
+    .join(' OR ')
 }
 
 /** Returns a check that tells the forms of a word from other words that only begin alike. */
 export const formMatcher = (word: string) => {
-  if (!searchTermOf(word).endsWith('*')) return (other: string) => other === word
-  const start = searchTermOf(word).slice(1, -2)
+  const stem = stemOf(word)
+  if (!stem) return (other: string) => other === word
   return (other: string) => {
-    if (!other.startsWith(start)) return false
-    let shared = start.length
+    if (!other.startsWith(stem)) return false
+    let shared = stem.length
     while (shared < word.length && word[shared] === other[shared]) shared++
     return shared >= 0.7 * Math.max(word.length, other.length)
   }

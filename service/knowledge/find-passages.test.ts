@@ -48,7 +48,7 @@ await add('project:a', 'quadra', 'A quadra de tênis é reservada na portaria.')
 await add('project:a', 'inverno', 'No inverno a biblioteca fecha às quatro.')
 await add('project:a', '图书馆', '图书馆每天早上九点开门，周日休息。')
 await add('project:a', 'nota', 'A nota fiscal 4711023 foi paga; a 4711024 está em aberto.')
-await add('project:a', 'книги', 'Книги выдают на месяц, журналы на неделю.')
+await add('project:a', 'книги', 'Книги выдают на месяц, журналы на неделю. Их учёт ведёт Семён.')
 await add('project:a', 'forno', 'Cada fornada fica uma hora a 180ºC.')
 await add('project:b', 'segredo', 'A piscina dos outros é aquecida com lenha.')
 
@@ -61,6 +61,7 @@ test.each([
   ['a typing error', ['horário da bibiloteca'], 'inverno'],
   ['Chinese', ['图书馆几点开门'], '图书馆'],
   ['another ending in Russian', ['где взять книгу?'], 'книги'],
+  ['"е" in the place of "ё"', ['а где Семен?'], 'книги'],
   ['an ordinal sign in the place of the one for degrees', ['o que fica a 180ºC?'], 'forno'],
   ['text that only looks like a query of the index', ['"quadra" OR (tênis* NEAR'], 'quadra'],
 ])('%s finds its passage', async (_, questions, name) => {

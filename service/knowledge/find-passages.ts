@@ -1,6 +1,6 @@
 import { isCommonWord } from '../language'
 import type { Store } from '../store'
-import { contentWordsOf, searchTermOf, topicsOf, typosOf } from '../words'
+import { contentWordsOf, fold, searchTermOf, topicsOf, typosOf } from '../words'
 import { countPassages, findCandidates, rank, type SearchablePassage } from './ranking'
 import { EARLIER_TOPIC_WEIGHT, newRelevanceCheck, paragraphTopicsOf } from './relevance'
 import { rangeOf } from './tables'
@@ -30,7 +30,7 @@ const correctTypo = async (store: Store, word: string) => {
     `select term from known_words where term in (${similar.map(() => '?').join()}) order by doc desc limit 1`,
     similar,
   )
-  return rows.length ? rows[0].term : word
+  return rows.length ? fold(rows[0].term) : word
 }
 
 /** The most typing errors that are corrected in a question: each takes a few milliseconds. */

@@ -1,5 +1,5 @@
 import type { Statement, Store } from '../store'
-import { allWords, searchTermOf } from '../words'
+import { allWords, searchTermOf, stemOf } from '../words'
 import { rangeOf } from './tables'
 
 /** How many passages some bases have, and how many of them have each of these terms. */
@@ -84,9 +84,8 @@ export const rank = <T extends SearchablePassage>(passages: T[], sought: Weighte
   }))
   const usualLength = prepared.reduce((sum, { passageWords }) => sum + passageWords.length, 0) / prepared.length
   const matches = sought.map(({ word }) => {
-    const term = searchTermOf(word)
-    const start = term.slice(1, -2)
-    return term.endsWith('*') ? (other: string) => other.startsWith(start) : (other: string) => other === word
+    const stem = stemOf(word)
+    return stem ? (other: string) => other.startsWith(stem) : (other: string) => other === word
   })
   return prepared
     .map(({ passage, passageWords }) => {
