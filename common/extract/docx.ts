@@ -76,6 +76,8 @@ const readPart = async ({ pack, numberOf, styleOf, notes }: Context, part: strin
   let size = 0
   let inText = false
   let isRaised = false
+  /** How far a run was moved up by hand, in half points, as the size of its letters. */
+  let raisedBy = 0
   let isStruck = false
   /** Whether the text is an exponent in an equation. */
   let isExponent = false
@@ -108,8 +110,13 @@ const readPart = async ({ pack, numberOf, styleOf, notes }: Context, part: strin
       const paragraph = paragraphs.at(-1)
       if (paragraph) takeListPlace(paragraph, name, value)
       if (name === 'p') paragraphs.push({ text: '' })
-      else if (name === 'r') isRaised = isStruck = false
-      else if (name === 'vertAlign') isRaised = value === 'superscript'
+      else if (name === 'r') {
+        isRaised = isStruck = false
+        raisedBy = 0
+      } else if (name === 'vertAlign') isRaised = value === 'superscript'
+      else if (name === 'position') raisedBy = Number(value)
+      // LibreOffice stores exponents of web pages like this. Text that is only moved into line is raised by less.
+      else if (name === 'sz') isRaised ||= raisedBy > Number(value) / 4
       else if (name === 'strike' || name === 'dstrike') isStruck ||= !isOff(value)
       else if (name === 'sup') isExponent = true
       else if (name === 't') inText = true
