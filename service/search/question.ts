@@ -86,7 +86,7 @@ const PATTERNS: Record<Language, LanguagePatterns> = {
     asks: /谁|什么时候|何时|哪里|哪儿|哪年|哪一|哪个|多少|几(?:个|年|点|岁)|是什么|什么是|发生了什么/,
     news: /新闻|天气|汇率|股价|比分|最新/,
     personalWords: /我|你|您|咱|上面|下面|附件/,
-    textTasks: /^(?:请|帮)?(?:翻译|改写|修改|总结|润色|校对)/,
+    textTasks: /^(?:请|帮)?(?:翻译|改写|修改|总结|润色|校对)|翻译[成为]/,
     follows: /^(?:那|那么)|呢[？?]?$|他|她|它|那里/,
   },
 }
@@ -110,7 +110,8 @@ const detectSearch = (text: string): { lang: Language; ordered: boolean } | null
   const languages = possibleLanguages(text)
   const orderedIn = languages.find(lang => PATTERNS[lang].orders.test(plain))
   if (orderedIn) return { lang: orderedIn, ordered: true }
-  if (languages.some(lang => PATTERNS[lang].textTasks.test(plain))) return null
+  // The request to translate a text is often in another language than the text.
+  if (Object.values(PATTERNS).some(({ textTasks }) => textTasks.test(plain))) return null
   const lang = languages.find(lang => {
     const { asks, news } = PATTERNS[lang]
     return news.test(plain) || sentences.some(sentence => asks.test(sentence))
