@@ -47,12 +47,12 @@ const oldEncoding = (bytes: Uint8Array) => {
     else if (letters > 1) balance += letters
   }
   if (balance <= 0) return 'windows-1252'
-  try {
-    decode(bytes, 'gb18030', true)
-    return 'gb18030'
-  } catch {
-    return 'windows-1251'
-  }
+  // Small Cyrillic letters are the highest bytes, and common Chinese characters begin with lower ones.
+  const high = bytes.filter(byte => byte > 127)
+  if (high.filter(byte => byte >= 0xe0).length > high.length / 2) return 'windows-1251'
+  // A broken character doesn't make a Chinese text Cyrillic, but Cyrillic capitals make many.
+  const broken = decode(bytes, 'gb18030').match(/\ufffd/g)?.length ?? 0
+  return broken < high.length / 50 ? 'gb18030' : 'windows-1251'
 }
 
 /** Decodes a text by its byte order mark, else as UTF-8, else as the file declares, else by a guess. */

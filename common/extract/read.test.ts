@@ -114,6 +114,8 @@ test.each<[string, string, string | Uint8Array<ArrayBuffer>, string]>([
   ['signs of old programs', 'a.txt', latin1('\x93Preço\x94 \x80 10'), '“Preço” € 10'],
   ['amounts of old programs', 'a.txt', latin1('£10, 2º'), '£10, 2º'],
   ['Cyrillic letters of old programs', 'a.txt', latin1('Ïðèâåò, ìèð'), 'Привет, мир'],
+  ['a Cyrillic word that could be Chinese', 'a.srt', latin1('Ïðèâåò!'), 'Привет!'],
+  ['a broken Chinese character', 'a.srt', latin1(`${'ÐÕÃû³ÇÊÐ'.repeat(9)}\xd0`), '姓名城市'],
   ['a few accents of old programs', 'a.txt', latin1('\x93\xc0 s\xe9, \xe9 s\xf3\x94'), '“À sé, é só”'],
   ['a glossary of old programs', 'a.csv', latin1('agreement,ºÏÍ¬\nforce majeure,²»¿É¿¹Á¦'), 'force majeure,不可抗力'],
   ['Chinese signs of old programs', 'a.csv', latin1('ÐÕÃû,³ÇÊÐ\nZoe,±±¾©'), '姓名,城市\nZoe,北京'],
