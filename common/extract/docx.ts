@@ -76,7 +76,7 @@ const readPart = async ({ pack, numberOf, styleOf, notes }: Context, part: strin
   let size = 0
   let inText = false
   let isRaised = false
-  /** How far a run was moved up by hand, in half points, as the size of its letters. */
+  /** How far a run was moved up by hand, in half points like its `sz`, the size of its letters. */
   let raisedBy = 0
   let isStruck = false
   /** Whether the text is an exponent in an equation. */
