@@ -39,19 +39,22 @@ const isMostlyWhole = (text: string) => {
  * Western European. Others are whole words, Chinese or Cyrillic, also in a glossary that is mostly English.
  */
 const oldEncoding = (bytes: Uint8Array) => {
-  let balance = 0
-  for (const [run] of decode(bytes.subarray(0, 100_000), 'latin1').matchAll(/[a-z]?[^\0-\x7f]+[a-z]?/gi)) {
+  const start = bytes.subarray(0, 100_000)
+  const text = decode(start, 'latin1')
+  // Among plain letters, source code may list accented ones, as in "[áàãâ]", but hardly ever more than 80.
+  let balance = -Math.min(80, (text.match(/[a-z]/gi)?.length ?? 0) / 5)
+  for (const run of new Set(text.match(/[a-z]?[^\0-\x7f]+[a-z]?/gi))) {
     // Signs such as “, £ and º say nothing about the letters around them, and a single letter may be a word anywhere.
     const letters = run.match(/[À-ÿ]/g)?.length ?? 0
     if (letters < 3 && /[a-z]/i.test(run)) balance -= letters
-    else if (letters > 1) balance += letters
+    else if (letters > 1) balance += run.length
   }
   if (balance <= 0) return 'windows-1252'
   // Small Cyrillic letters are the highest bytes, and common Chinese characters begin with lower ones.
-  const high = bytes.filter(byte => byte > 127)
+  const high = start.filter(byte => byte > 127)
   if (high.filter(byte => byte >= 0xe0).length > high.length / 2) return 'windows-1251'
   // A broken character doesn't make a Chinese text Cyrillic, but Cyrillic capitals make many.
-  const broken = decode(bytes, 'gb18030').match(/\ufffd/g)?.length ?? 0
+  const broken = decode(start, 'gb18030').match(/\ufffd/g)?.length ?? 0
   return broken < high.length / 50 ? 'gb18030' : 'windows-1251'
 }
 
