@@ -19,6 +19,7 @@ test('questions about the world go to the web, in the language that they are ask
     ['¿Cuántos habitantes tiene Lima?', 'es', 'habitantes tiene Lima'],
     ['Кто написал «Мастера и Маргариту»?', 'ru', 'написал Мастера Маргариту'],
     ['法国的首都是什么？', 'zh', '法国的首都是什么？'],
+    ['圣经什么时候翻译成中文？', 'zh'],
   ] as const) {
     expect(searchFor([question])?.lang ?? null, question).toBe(lang)
     if (keywords) expect(searchFor([question])?.keywords, question).toBe(keywords)
