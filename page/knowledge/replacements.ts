@@ -53,9 +53,6 @@ const askReplaced = (existing: KnowledgeDocument[], newer: string[]) =>
     }
   })
 
-/** Files from a Mac may have accents as characters of their own: "relatório" is the same name there and elsewhere. */
-const withComposedName = <T extends { name: string }>(one: T): T => ({ ...one, name: one.name.normalize() })
-
 /** The key that the service gives a document. It depends only on the name and the content. */
 const keyOf = async ({ name, file }: AnalysisSource) =>
   sha256(new Uint8Array(await new Blob([`${name}\n`, file!]).arrayBuffer())).slice(0, 32)
@@ -70,19 +67,25 @@ export const withReplacements = async (
   place: Destination,
   given: AnalysisSource[],
 ): Promise<AnalysisSource[] | null> => {
-  const sources = given.map(withComposedName)
+  // Files from a Mac may have accents as characters of their own: "relatório" is the same name there and elsewhere.
+  const sources = given.map(source => ({ ...source, name: source.name.normalize() }))
   const base = place.scope === 'project' ? place : ownBase(thread!)
   // In a graph on this device, single documents can't be replaced.
   if (base.scope === 'device') return sources
   await loadBase(base)
-  const docs = (knownBase(base).status?.meta?.docs ?? []).map(withComposedName)
-  const names = new Set(docs.map(({ name }) => name))
+  const stored = knownBase(base).status?.meta?.docs ?? []
+  const docs = stored.map(doc => ({ ...doc, name: doc.name.normalize() }))
   const unchanged = new Map<AnalysisSource, KnowledgeDocument>()
   for (const source of sources) {
-    const key = names.has(source.name) ? await keyOf(source) : ''
-    const doc = docs.find(one => one.key === key)
-    // A document without a summary is analysed again, as nothing was learnt from it, but only by people who may change it.
-    if (doc && ((doc.isLearnt ?? doc.resumo) || !doc.canChange)) unchanged.set(source, doc)
+    // The base may have the name as a Mac wrote it, and the key is made from that.
+    for (const name of new Set(stored.map(doc => doc.name).filter(name => name.normalize() === source.name))) {
+      const key = await keyOf({ ...source, name })
+      const doc = docs.find(one => one.key === key)
+      // A document without a summary is analysed again, as nothing was learnt from it, but only by people who may change it.
+      if (!doc || (!(doc.isLearnt ?? doc.resumo) && doc.canChange)) continue
+      source.name = name
+      unchanged.set(source, doc)
+    }
   }
   const unchangedDocs = new Set(unchanged.values())
   const newer = sources.filter(one => !unchanged.has(one)).map(({ name }) => name)
