@@ -596,7 +596,7 @@ test('newer versions of documents replace the old ones after a single question',
   // A base doesn't accept every kind of file. Others are analysed in the chat, and the person learns why.
   await dropFiles(page.locator('#filesContent'), [{ name: 'glossário.csv', bytes: Buffer.from('frete;freight') }])
   await page.getByRole('button', { name: 'Analisar e enviar para base de conhecimento' }).click()
-  await page.getByText('glossário.csv: Formato não suportado.').waitFor()
+  await page.getByText('glossário.csv não entrou na base de conhecimento. Formato não suportado.').waitFor()
   await conversation(page).getByText('Análise: glossário.csv').waitFor()
 })
 

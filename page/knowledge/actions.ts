@@ -43,7 +43,10 @@ export const analyseAddedFiles = async (thread: Thread, ids: string[], files: Fi
   const documents = files.flatMap((file, at) => (whyNotTaken(file) ? [] : { name: file.name, file, fid: ids[at] }))
   // Everybody expects pictures in the chat, but a glossary that goes there would seem to be in the base.
   const refused = files.find(file => whyNotTaken(file) && !isPicture(file))
-  if (refused) coopToast(`${refused.name}: ${whyNotTaken(refused)}`)
+  if (refused) {
+    const values = { nome: refused.name, motivo: whyNotTaken(refused) }
+    coopToast(t('{nome} não entrou na base de conhecimento. {motivo}', values))
+  }
   if (!documents.length) return ids
   const answer = await askDestination(thread, documents)
   if (!answer) return null
