@@ -115,8 +115,9 @@ const readPart = async ({ pack, numberOf, styleOf, notes }: Context, part: strin
         raisedBy = 0
       } else if (name === 'vertAlign') isRaised = value === 'superscript'
       else if (name === 'position') raisedBy = Number(value)
-      // LibreOffice stores exponents of web pages like this. Text that is only moved into line is raised by less.
-      else if (name === 'sz') isRaised ||= raisedBy > Number(value) / 4
+      // LibreOffice stores exponents of web pages like this. Text that is only moved into line is raised by less, as by the 3 pt
+      // that Word suggests.
+      else if (name === 'sz') isRaised ||= raisedBy > Number(value) / 3
       else if (name === 'strike' || name === 'dstrike') isStruck ||= !isOff(value)
       else if (name === 'sup') isExponent = true
       else if (name === 't') inText = true

@@ -175,7 +175,7 @@ test.each<[string, string, string | Uint8Array<ArrayBuffer>, string]>([
     'raised digits of a document',
     'a.docx',
     paragraphs(
-      '<w:p><w:r><w:t>10</w:t></w:r><w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>−3</w:t></w:r><w:r><w:rPr><w:rPrChange><w:rPr><w:vertAlign w:val="superscript"/></w:rPr></w:rPrChange></w:rPr><w:t>7</w:t></w:r><m:sSup><m:e><m:r><m:t>10</m:t></m:r></m:e><m:sup><m:r><m:t>6</m:t></m:r></m:sup></m:sSup><w:r><w:t>8</w:t></w:r><w:r><w:rPr><w:position w:val="8"/><w:sz w:val="19"/></w:rPr><w:t>2</w:t></w:r><w:r><w:rPr><w:position w:val="2"/><w:sz w:val="24"/></w:rPr><w:t>5</w:t></w:r></w:p>',
+      '<w:p><w:r><w:t>10</w:t></w:r><w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>−3</w:t></w:r><w:r><w:rPr><w:rPrChange><w:rPr><w:vertAlign w:val="superscript"/></w:rPr></w:rPrChange></w:rPr><w:t>7</w:t></w:r><m:sSup><m:e><m:r><m:t>10</m:t></m:r></m:e><m:sup><m:r><m:t>6</m:t></m:r></m:sup></m:sSup><w:r><w:t>8</w:t></w:r><w:r><w:rPr><w:position w:val="8"/><w:sz w:val="19"/></w:rPr><w:t>2</w:t></w:r><w:r><w:rPr><w:position w:val="6"/><w:sz w:val="22"/></w:rPr><w:t>5</w:t></w:r></w:p>',
     ),
     '10⁻³710⁶8²5',
   ],
