@@ -162,13 +162,12 @@ const spellingsOf = (word: string) => [
   ...Array.from(word.matchAll(/е/g), ({ index }) => `${word.slice(0, index)}ё${word.slice(index + 1)}`),
 ]
 
-/** A word in the index's query language, with all its forms. Numbers only have ordinal ones. */
+/** A word in the index's query language, with all its forms. Numbers, also after a word, only have ordinal ones. */
 export const searchTermOf = (word: string) => {
-  const whole = spaceHanCharacters(word).trim()
-  if (/\d$/.test(word)) return ['', 'ª', 'º'].map(sign => `"${whole}${sign}"`).join(' OR ')
   const stem = stemOf(word)
-  return spellingsOf(stem ?? whole)
-    .map(one => (stem ? `"${one}"*` : `"${one}"`))
+  const ends = /\d$/.test(word) ? ['"', 'ª"', 'º"'] : [stem ? '"*' : '"']
+  return spellingsOf(stem ?? spaceHanCharacters(word).trim())
+    .flatMap(one => ends.map(end => `"${one}${end}`))
     .join(' OR ')
 }
 

@@ -145,6 +145,12 @@ test('among many similar documents, a question finds the one that it names', asy
     expect((await findPassages(store, [base], [question]))[0]?.name, question).toBe('contrato 7')
   }
   expect(await findPassages(store, [base], ['quantos jogadores tem um time de 7?'])).toEqual([])
+
+  for (let n = 1; n <= 30; n++)
+    await add('project:bills', `услуги ${n + 100}`, `Счёт ${n} выставлен по договору ${31 - n}.`)
+  const bills = (await baseIdOf(store, 'project:bills'))!
+  const found = await findPassages(store, [bills], ['Счет 7: когда оплата?'])
+  expect(found.map(({ name }) => name)).toEqual(['услуги 107'])
 })
 
 test.each([
