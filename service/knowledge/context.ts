@@ -23,6 +23,8 @@ const MAX_FOUND_CHARS = 10_000
 /** The most characters of all summaries that go with passages, and of a single summary. */
 const MAX_SUMMARIES_CHARS = 6000
 const MAX_SUMMARY_CHARS = 1500
+/** Characters of a document's beginning that go with its passages. */
+const OPENING_CHARS = 500
 /** Characters below which a shortened summary would say nothing. */
 const MIN_SUMMARY_CHARS = 400
 /** Characters that are used of each end of a long question. */
@@ -79,6 +81,18 @@ const summariesFor = async (store: Store, found: FoundPassage[]) => {
   )
 }
 
+/** The beginnings of the documents that the passages are from: they tell who wrote a document, and when. */
+const openingsFor = async (store: Store, found: FoundPassage[]): Promise<FoundPassage[]> => {
+  const docs = [...new Set(found.map(({ doc }) => doc))]
+  const { rows } = await store.execute(
+    `select p.id, p.base, d.id as doc, d.name, d.date, 'início' as heads, substr(p.text, 1, ${OPENING_CHARS}) as text, p.words
+      from passages p join knowledge_docs d on d.id = p.doc
+      where d.ready and p.id in (select min(id) from passages where doc in (${placeholders(docs)}) group by doc)`,
+    docs,
+  )
+  return rows
+}
+
 const NOTHING: FoundKnowledge = { text: '', sources: [], answered: [] }
 
 /**
@@ -109,8 +123,8 @@ export const knowledgeFor = async (store: Store, owners: BaseOwner[], asked: str
       : wantsSummary
         ? await summariesFor(store, found)
         : []
-  const wholePassages = (await wholeBases(store, bases, MAX_WHOLE_CHARS)) ?? []
-  const others = wholePassages.filter(one => !found.some(({ id }) => id === one.id))
+  const around = (await wholeBases(store, bases, MAX_WHOLE_CHARS)) ?? (await openingsFor(store, found))
+  const others = around.filter(one => !found.some(({ id }) => id === one.id))
   const passages = [...docSummaries, ...found, ...others]
   const sources = [...docSummaries, ...found]
   return {

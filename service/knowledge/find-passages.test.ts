@@ -132,6 +132,26 @@ Antes de imprimir, pense no meio ambiente.
   expect(all.text).toContain('Mudanças entram pela garagem.')
 })
 
+test('what is found in a long paper goes to the model with its page, and with the names of the authors', async () => {
+  const page = 'As equipes mediram o nível de cada açude duas vezes por dia. '.repeat(120)
+  const paper = `[PDF — 3 página(s)]
+
+=== Página 1 ===
+# Evaporação em açudes
+### Helena Moura, 2021
+${page}
+
+=== Página 2 ===
+${page} No Castanhão, a perda foi de 2.387 mm. ${page}
+
+=== Página 3 ===
+${page}`
+  await add('project:paper', 'artigo.pdf', paper)
+  const { text } = await knowledgeFor(store, ['project:paper'], ['qual foi a perda no Castanhão?'])
+  expect(text).toMatch(/>\n=== Página 2 ===\n[^<]*2\.387 mm/)
+  expect(text).toContain('Helena Moura, 2021')
+})
+
 test('among many similar documents, a question finds the one that it names', async () => {
   const rest = 'As partes tratam com sigilo o que souberem uma da outra e elegem o foro da sede. '.repeat(10)
   for (let n = 1; n <= 60; n++)

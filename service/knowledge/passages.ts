@@ -72,11 +72,15 @@ export const cleanText = (text: string) =>
 /** Whether a paragraph may be the title of what follows, such as "CLÁUSULA 5ª – DO PREÇO". Few documents mark theirs as such. */
 const mayBeTitle = (text: string) => text.length <= 120 && !/[.!?;:,…。！？；：，]$/.test(text)
 
-/** Cuts a clean text at its paragraphs and headings. */
+/** Matches the mark with which a page of a PDF begins. */
+const PAGE = /^=== Página \d+ ===/
+
+/** Cuts a clean text at its paragraphs and headings. A passage that begins within a page has the mark of that page, too. */
 export const cutPassages = (text: string): Passage[] => {
   const passages: Passage[] = []
   const path: string[] = []
   let heads = ''
+  let page = ''
   let parts: string[] = []
   let words = 0
   let length = 0
@@ -93,7 +97,9 @@ export const cutPassages = (text: string): Passage[] => {
       if (title) add(title)
     }
     if (!parts.length) heads = [...path, columns].filter(Boolean).join(' › ')
-    parts.push(part)
+    const ownPage = part.match(PAGE)?.[0]
+    parts.push(parts.length || ownPage || !page ? part : `${page}\n${part}`)
+    page = ownPage ?? page
     words += partWords
     length += part.length + 2
   }
