@@ -14,8 +14,16 @@ import { addUpload } from './upload'
 /** Searches use only this many characters from the end of a message. The model reads all of it. */
 const MAX_SEARCHED_CHARS = 100_000
 
-/** Begins the list of the attached files' names, which stands between their texts and the person's own words. */
-const FILE_LIST = '\nReferências de ID neste prompt:\n'
+/** Begins the list of the files that a prompt is about, right before the person's own words. */
+const FILE_LIST = 'Referências de ID neste prompt:\n'
+/** Begins the text of an attached file. */
+const ATTACHED = '[Arquivo anexado: '
+
+/** Whether a message has files, or names some by their ids or paths. */
+export const refersToFiles = (message: ModelMessage) => {
+  const text = textOf(message)
+  return text.includes(ATTACHED) || text.includes(FILE_LIST)
+}
 
 /**
  * The person's own words in a message: without the data in front of them and, in a room, without the sender's name. Of attached
@@ -23,9 +31,9 @@ const FILE_LIST = '\nReferências de ID neste prompt:\n'
  */
 export const ownWordsIn = (message: ModelMessage) => {
   const text = withoutPageData(textOf(message)).slice(-MAX_SEARCHED_CHARS)
-  if (!text.includes('[Arquivo anexado: ')) return text.replace(/^\[[^\]\n]{1,80}\] /, '')
   const list = text.lastIndexOf(FILE_LIST)
-  return text.slice(list < 0 ? -300 : list)
+  if (list >= 0) return text.slice(list + FILE_LIST.length)
+  return text.includes(ATTACHED) ? text.slice(-300) : text.replace(/^\[[^\]\n]{1,80}\] /, '')
 }
 
 /** The knowledge bases of threads and projects, made from documents and web pages, and their use in conversations. */

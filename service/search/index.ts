@@ -2,9 +2,9 @@ import type { ModelMessage } from '../../common/chat'
 import { deleteSearch, listSearch, saveSearch } from '../../common/console/platform'
 import type { Backend } from '../api/route'
 import { addAdminRoute } from '../console/admin'
-import { ownWordsIn } from '../knowledge'
+import { ownWordsIn, refersToFiles } from '../knowledge'
 import { openKeyBox } from '../models/keys'
-import { countPictures, textOf } from '../models/message'
+import { countPictures } from '../models/message'
 import type { OutsideFetch } from '../models/outside-fetch'
 import { asSearch, searchFor } from './question'
 import { openSearchServices } from './services'
@@ -13,9 +13,9 @@ import type { FoundPage } from './vendors'
 /** Milliseconds for a whole search, however many services are tried. */
 const TIMEOUT_MS = 5000
 
-/** The text to search for; empty for a message with a file or a picture, whose content search services must not get. */
+/** The text to search for; empty for a question about files or pictures, of which search services must not get anything. */
 const questionOf = (message: ModelMessage) =>
-  countPictures(message) || textOf(message).includes('[Arquivo anexado: ') ? '' : ownWordsIn(message)
+  countPictures(message) || refersToFiles(message) ? '' : ownWordsIn(message)
 
 /** Writes each page as a line of JSON, so that no text in it can pass for something outside of the page. */
 const pagesForModel = (found: FoundPage[]) =>

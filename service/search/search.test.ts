@@ -108,6 +108,10 @@ test('no search is made for a greeting, a file, a model that searches by itself,
   const before = vendors.requests.filter(({ path }) => !path.startsWith('modelo')).length
   await ask('Bom dia!')
   await ask('[Arquivo anexado: "contrato.txt" (text/plain)]\nConteúdo:\nsegredo\n\nQuem assina?')
+  const path = '/home/ana/clientes/padaria.txt'
+  await ask(
+    `Referências de ID neste prompt:\nfid#x7k2p = arquivo "${path}"\n\n[caminho: ${path}]\n\nQuem é o dono da padaria?`,
+  )
   const picture = { type: 'image_url', image_url: { url: 'data:image/png;base64,AAAA' } }
   await ask([{ type: 'text', text: 'Quem pintou este quadro?' }, picture])
   await ask(undefined, { search: false })
