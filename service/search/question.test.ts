@@ -56,6 +56,13 @@ test('a message that a model answers better alone leads to no search', () => {
 test('a follow-up question is searched for together with the one before', () => {
   const before = 'Quem foi o presidente do Brasil em 1960?'
   expect(searchFor([before, 'E em 1961?'])?.text).toBe(`${before} E em 1961?`)
+  for (const [first, next] of [
+    ['Quantas pessoas moram em Lisboa?', 'E quantas moravam em 1900?'],
+    ['Who won the World Cup in 2022?', 'And how many goals were scored?'],
+    ['¿Cuántos habitantes tiene Lima?', '¿Y cuántos tenía en 1900?'],
+    ['Сколько людей живёт в Риме?', 'А сколько жило в 1900 году?'],
+  ])
+    expect(searchFor([first, next])?.text).toBe(`${first} ${next}`)
   expect(searchFor([before, 'Quando ele nasceu?'])?.text).toBe(`${before} Quando ele nasceu?`)
   expect(searchFor([before, 'Qual a capital do Peru?'])?.text).toBe('Qual a capital do Peru?')
   expect(searchFor([before, 'Obrigado!'])).toBeNull()

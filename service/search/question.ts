@@ -47,7 +47,9 @@ const PATTERNS: Record<Language, LanguagePatterns> = {
       'eu|me|mim|meus?|minhas?|nossos?|nossas?|voces?|te|(?:e|sao) (?:o |a |os |as )?(?:seus?|suas?)|acima|abaixo|anexos?',
     ),
     textTasks: start('(?:traduz|reescrev|corrij|resum|revis|melhor)\\p{L}*'),
-    follows: words('e (?:o|a|os|as|em|no|na|de|do|da|quem|quando|onde)|ele|ela|eles|elas|dele|dela|isso|la'),
+    follows: words(
+      'e (?:o|a|os|as|em|no|na|de|do|da|quem|quando|onde|qual|quais|quant[oa]s?)|ele|ela|eles|elas|dele|dela|isso|la',
+    ),
   },
   en: {
     orders: words('(?:search|look|check|browse)(?: [^.?!]{0,20})? (?:the web|the internet|online)|google'),
@@ -57,7 +59,7 @@ const PATTERNS: Record<Language, LanguagePatterns> = {
     news: words('news|weather|forecast|exchange rate|stock price|latest version'),
     personalWords: words('i|me|my|mine|we|us|our|you|your|yours|above|below|attached'),
     textTasks: start('(?:translate|rewrite|correct|fix|proofread|summari[sz]e|improve)'),
-    follows: words('and (?:the|in|of|what|who|when|where)|he|she|they|his|her|their|it|its|that|there'),
+    follows: words('and (?:the|in|of|what|who|when|where|which|how)|he|she|they|his|her|their|it|its|that|there'),
   },
   es: {
     orders: words('(?:busc|busqu|investig)\\p{L}* (?:[^.?!]{0,20} )?(?:en|por) (?:la web|internet)|en internet'),
@@ -67,7 +69,7 @@ const PATTERNS: Record<Language, LanguagePatterns> = {
     news: words('noticias?|cotizacion|marcador|pronostico del tiempo|novedades de'),
     personalWords: words('yo|me|mis?|nuestr[oa]s?|tu|tus|te|usted|ustedes|es su|son sus|arriba|abajo|adjunt[oa]s?'),
     textTasks: start('(?:traduc|traduz|reescrib|corrig|corrij|resum|revis|mejor)\\p{L}*'),
-    follows: words('y (?:el|la|los|las|en|de|del|quien|cuando|donde)|ellos|ellas|eso|alli'),
+    follows: words('y (?:el|la|los|las|en|de|del|quien|cuando|donde|cual(?:es)?|cuant[oa]s?)|ellos|ellas|eso|alli'),
   },
   ru: {
     orders: words('(?:найди|поищи|посмотри|погугли)\\p{L}* (?:[^.?!]{0,20} )?в (?:интернете|сети)|погугли'),
@@ -79,7 +81,7 @@ const PATTERNS: Record<Language, LanguagePatterns> = {
       'я|мне|меня|мой|моя|мое|мои|мы|наш\\p{L}*|ты|тебя|тебе|твой|твоя|твое|вы|вас|вам|ваш\\p{L}*|выше|ниже',
     ),
     textTasks: start('(?:перевед|перепиш|исправ|сократ|улучш|проверь)\\p{L}*'),
-    follows: words('а (?:в|на|у|кто|когда|где|как\\p{L}+)|он|она|они|его|ее|их|это|там'),
+    follows: words('а (?:в|на|у|кто|когда|где|сколько|как\\p{L}+)|он|она|они|его|ее|их|это|там'),
   },
   zh: {
     orders: /(?:上网|网上|联网|在网络上)(?:搜索?|查|找)|(?:搜索|查询|查)一下/,
