@@ -642,4 +642,9 @@ test('among documents with the same name, the person chooses which one is replac
   await page.getByText('Documentos que já estavam na base, sem mudanças: 1').click()
   await page.unrouteAll({ behavior: 'wait' })
   await expect.poll(() => api.requests.filter(isAnalysis).length).toBeGreaterThan(count)
+
+  // Without a word, the person would believe that the base has it.
+  await dropFiles(page.locator('#filesContent'), [{ name: 'acervo.md', bytes: Buffer.alloc(6 * 2 ** 20, 'a ') }])
+  await page.getByRole('button', { name: 'Analisar e enviar para base de conhecimento' }).click()
+  await page.getByText('acervo.md não entrou na base de conhecimento. Arquivo muito grande').waitFor()
 })

@@ -88,11 +88,12 @@ test('a room and its model get only what was shared there, and what people write
     await page.getByRole('button', { name: 'Reentrar na sala' }).click()
     await page.getByText('Você entrou na sala').waitFor()
   }
-  const addToBase = async (name: string) => {
+  const addToBase = async (name: string, ...others: string[]) => {
     const button = host.getByRole('button', { name: 'Analisar e enviar para base de conhecimento' })
-    await dropFiles(host.getByRole('button', { name: /^Arraste PDFs/ }), [
-      { name, type: 'text/plain', bytes: Buffer.from(`Salários de ${name}: nove mil por mês.`) },
-    ])
+    await dropFiles(
+      host.getByRole('button', { name: /^Arraste PDFs/ }),
+      [name, ...others].map(name => ({ name, bytes: Buffer.from(`Salários de ${name}: nove mil por mês.`) })),
+    )
     await button.click()
     await host.getByRole('button', { name: 'Continuar' }).click()
     await conversation(host).getByText(`"${name}" entrou na base desta thread`).waitFor()
@@ -131,7 +132,9 @@ test('a room and its model get only what was shared there, and what people write
   expect(memberRequest).toMatch(/📎 contrato\.txt.*Nenhuma multa\..*cujo conteúdo você não recebeu/s)
   expect(memberRequest).not.toContain('cláusula')
 
-  await addToBase('fevereiro.txt')
+  // A base doesn't take this table. The chat gets such files instead, but not in a room.
+  await addToBase('fevereiro.txt', 'fevereiro.csv')
+  await host.locator('.files-panel').getByTitle('Guardado (não analisado)').waitFor()
   await bubble(host, 'fevereiro.txt').getByText('Só você').waitFor()
   await ask('Seguimos?', 'Sigam.', everybody)
   for (const page of [second, third]) expect(await text(page)).not.toMatch(/fevereiro|salári/i)

@@ -2,10 +2,11 @@ import { clearKnowledge, type KnowledgeDocument, removeDocument } from '../../co
 import { callService } from '../account/call-service'
 import { mayAsk } from '../chat/kind-chooser'
 import { addFiles } from '../documents/adding'
-import { analyseFiles } from '../documents/analysis'
+import { analyseFiles, keepFiles } from '../documents/analysis'
 import { changeFile, isPicture } from '../documents/files'
 import { askConfirmation, showAlert } from '../kernel/dialog'
 import { t } from '../kernel/language'
+import { services } from '../kernel/services'
 import { coopToast } from '../kernel/toast'
 import type { Thread } from '../threads/thread'
 import { analyse } from './analysis'
@@ -35,23 +36,43 @@ const askDestination = async (
   return toAnalyse && { place, sources: toAnalyse }
 }
 
+/** Tells which files a base doesn't take, since they would seem to be in it. Pictures aren't named: nobody expects them there. */
+const tellRefused = (files: File[]) => {
+  const refused = files.filter(file => whyNotTaken(file) && !isPicture(file))
+  if (refused.length > 1) {
+    const lines = refused.map(file => `${file.name}: ${whyNotTaken(file)}`)
+    return void showAlert(`${t('Não entraram na base de conhecimento')}\n\n${lines.join('\n')}`)
+  }
+  for (const file of refused) {
+    coopToast(t('{nome} não entrou na base de conhecimento. {motivo}', { nome: file.name, motivo: whyNotTaken(file) }))
+  }
+}
+
+/**
+ * Which of the files that a base doesn't take are left for the chat: all of them, but none in a room. There, the others would read
+ * what the person meant for the base, so the thread only stores them.
+ */
+const leftForChat = (thread: Thread, ids: string[]) => {
+  if (!ids.length || !services.coop?.isInRoom(thread)) return ids
+  keepFiles(thread, ids)
+  return []
+}
+
 /**
  * Has files that were just added to a thread, under these `ids`, analysed for the base that the person chooses. Resolves to the
  * ids of those that are left for the chat, or to null if the person cancels.
  */
 export const analyseAddedFiles = async (thread: Thread, ids: string[], files: File[]) => {
   const documents = files.flatMap((file, at) => (whyNotTaken(file) ? [] : { name: file.name, file, fid: ids[at] }))
-  // Everybody expects pictures in the chat, but a glossary that goes there would seem to be in the base.
-  const refused = files.find(file => whyNotTaken(file) && !isPicture(file))
-  if (refused) {
-    const values = { nome: refused.name, motivo: whyNotTaken(refused) }
-    coopToast(t('{nome} não entrou na base de conhecimento. {motivo}', values))
+  if (!documents.length) {
+    tellRefused(files)
+    return leftForChat(thread, ids)
   }
-  if (!documents.length) return ids
   const answer = await askDestination(thread, documents)
   if (!answer) return null
   const { place, sources } = answer
   if (place.scope === 'chat') return ids
+  tellRefused(files)
   for (const source of sources) void analyse(thread, source, place)
   const taken = new Set(documents.map(({ fid }) => fid))
   const analysed = new Set(sources.map(({ fid }) => fid))
@@ -59,7 +80,8 @@ export const analyseAddedFiles = async (thread: Thread, ids: string[], files: Fi
   // the person can still have them analysed for the chat.
   const analysisStatus = place.scope === 'project' && !isBaseUsed(thread, place) ? 'stored' : 'analyzed'
   for (const fid of taken) if (!analysed.has(fid)) changeFile(thread, fid, { analysisStatus })
-  return ids.filter(fid => !taken.has(fid))
+  const others = ids.filter(fid => !taken.has(fid))
+  return leftForChat(thread, others)
 }
 
 /** Has documents analysed for the base that the person chooses. */
