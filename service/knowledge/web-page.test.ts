@@ -1,5 +1,6 @@
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { gzipSync } from 'node:zlib'
 import { afterAll, expect, test } from 'vitest'
 import { openOutsideFetch } from '../models/outside-fetch'
 import { extractText } from './extract-text'
@@ -15,13 +16,17 @@ const serve = async (answer: RequestListener) => {
 const paragraph = 'O museu abre às quintas, das dez às dezoito horas, e a entrada é grátis para crianças. '.repeat(14)
 const article = `<html><head><title>Visita</title></head><body><nav><a href="/">Loja e contato</a></nav>
   <article><h1>Visita</h1><p>${paragraph}</p><h2>Horário</h2><p>${paragraph}</p></article></body></html>`
-const museum = await serve((_, response) => {
+const museum = await serve(({ url }, response) => {
   response.setHeader('content-type', 'text/html; charset=iso-8859-1')
-  response.end(Buffer.from(article, 'latin1'))
+  const page = Buffer.from(article, 'latin1')
+  if (url === '/') return response.end(page)
+  response.setHeader('content-encoding', 'gzip')
+  response.end(gzipSync(page))
 })
 const links = await serve(({ url }, response) => {
   const to = {
     '/visita': `http://localhost:${museum}/`,
+    '/comprimida': `http://localhost:${museum}/gz`,
     '/nuvem': 'http://169.254.169.254/',
     '/arquivo': 'file:///etc/passwd',
   }
@@ -33,12 +38,15 @@ afterAll(() => outside.close())
 const { signal } = new AbortController()
 const fetchFrom = (path: string) => fetchPage(outside, `http://127.0.0.1:${links}${path}`, signal)
 
-test('follows a redirect to another host, and reads the article in its own encoding', async () => {
-  const { passages } = await extractText({ name: 'visita.url', url: 'x', ...(await fetchFrom('/visita')) }, signal)
-  expect(passages.map(({ heads }) => heads)).toEqual(['Visita', 'Visita › Horário'])
-  expect(passages[0].text).toContain('O museu abre às quintas')
-  expect(passages.map(({ text }) => text).join()).not.toContain('Loja')
-})
+test.each(['/visita', '/comprimida'])(
+  'follows a redirect to another host, and reads the article in its own encoding: %s',
+  async path => {
+    const { passages } = await extractText({ name: 'visita.url', url: 'x', ...(await fetchFrom(path)) }, signal)
+    expect(passages.map(({ heads }) => heads)).toEqual(['Visita', 'Visita › Horário'])
+    expect(passages[0].text).toContain('O museu abre às quintas')
+    expect(passages.map(({ text }) => text).join()).not.toContain('Loja')
+  },
+)
 
 test.each([
   [5, false],

@@ -1,3 +1,5 @@
+import { promisify } from 'node:util'
+import { brotliDecompress, gunzip, inflate } from 'node:zlib'
 import { Refusal } from '../api/refusal'
 import { type OutsideFetch, readBytes } from '../models/outside-fetch'
 
@@ -10,6 +12,23 @@ const HEADERS = {
   'Accept-Encoding': 'identity',
   // Many sites refuse requests without a user agent.
   'User-Agent': 'Mozilla/5.0 (compatible; Velmora)',
+}
+
+const notOpened = () => new Refusal(400, 'A página não pôde ser aberta. Confira o endereço e tente de novo.')
+
+const DECOMPRESS = new Map([
+  ['gzip', promisify(gunzip)],
+  ['deflate', promisify(inflate)],
+  ['br', promisify(brotliDecompress)],
+])
+
+/** Some servers only have a compressed copy of a page, and send it whatever the request accepts. */
+const decompressed = async (bytes: Buffer, encoding = '') => {
+  const decompress = DECOMPRESS.get(encoding.toLowerCase())
+  if (!decompress) return bytes
+  return decompress(bytes, { maxOutputLength: MAX_BYTES }).catch(error => {
+    throw error.code === 'ERR_BUFFER_TOO_LARGE' ? tooLarge() : notOpened()
+  })
 }
 
 /** Fetches the page or file at an address that a person typed. Whether it may be in a private network is up to `outside`. */
@@ -34,12 +53,10 @@ export const fetchPage = async (outside: OutsideFetch, address: string, signal: 
       throw new Refusal(400, 'A página respondeu com um erro ({status}).', { status })
     }
     const bytes = await readBytes(answer, MAX_BYTES, tooLarge)
-    return { bytes: new Uint8Array(bytes), type: answer.headers['content-type'] ?? '' }
+    const content = await decompressed(bytes, answer.headers['content-encoding'])
+    return { bytes: new Uint8Array(content), type: answer.headers['content-type'] ?? '' }
   } catch (error) {
     // The errors of `outside` speak of a model API, which would puzzle people who typed the address of a page.
-    if (error instanceof Refusal && error.status === 424) {
-      throw new Refusal(400, 'A página não pôde ser aberta. Confira o endereço e tente de novo.')
-    }
-    throw error
+    throw error instanceof Refusal && error.status === 424 ? notOpened() : error
   }
 }
