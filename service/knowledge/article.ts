@@ -20,7 +20,7 @@ const articleIn = (source: string) => {
   return new Readability(document as unknown as Document, { maxElemsToParse: 100_000 }).parse()
 }
 
-/** The article of a web page, without menus and the like, and with headings as in Markdown. */
+/** The article of a web page with its author and date, without menus and the like, and with headings as in Markdown. */
 export const readArticle = (bytes: Uint8Array, type: string): string => {
   const source = decodeText(bytes, type.match(/charset=["']?([\w-]+)/i)?.[1])
   const article = articleIn(source)
@@ -29,5 +29,8 @@ export const readArticle = (bytes: Uint8Array, type: string): string => {
     (tag, depth) => `${tag + '#'.repeat(depth)} `,
   )
   const text = stripHtmlToText(marked)
-  return article?.title ? `# ${article.title}\n\n${text}` : text
+  if (!article?.title) return text
+  // The parser takes the author's name out of the content, and the date is often outside of it.
+  const origin = [article.byline, article.publishedTime?.slice(0, 10)].filter(part => part && !text.includes(part))
+  return [`# ${article.title}`, origin.join(', '), text].filter(Boolean).join('\n\n')
 }
