@@ -600,6 +600,36 @@ test('newer versions of documents replace the old ones after a single question',
   await conversation(page).getByText('Análise: glossário.csv').waitFor()
 })
 
+test('a newer version that is shared with a project replaces the old one there', async () => {
+  const { api, page } = await begin()
+  api.answer = asked => says(isAnalysis(asked) ? JSON.stringify(analysis) : 'Respondido.')(asked)
+  await newThread(page, 'Preços')
+  await openKnowledge(page)
+  await page.getByRole('button', { name: 'Nova base' }).click()
+  await page.getByLabel('Nome da nova base de conhecimento:').last().fill('Vendas')
+  await page.getByRole('button', { name: 'Salvar' }).click()
+  await close(page)
+  await page.getByRole('combobox', { name: 'Base de Conhecimento' }).selectOption('Vendas')
+  await openKnowledge(page)
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
+  const share = async (price: string, ...answers: string[]) => {
+    await drop(page, { ...rules, name: 'frete.md', buffer: Buffer.from(`O frete para Santos custa ${price}.`) })
+    for (const answer of ['Continuar', ...answers]) await press(answer)
+    await dialog(page).getByText('Pronto!').waitFor()
+    for (const answer of ['Promover para o projeto', 'Compartilhar', ...answers, 'OK']) await press(answer)
+  }
+  await share('dez reais')
+  await share('doze reais', 'Substituir')
+  await close(page)
+  await newThread(page, 'Pedido')
+  await page.getByRole('combobox', { name: 'Base de Conhecimento' }).selectOption('Vendas')
+  await send(page, 'Quanto custa o frete para Santos?')
+  await waitForReply(page)
+  const sent = promptOf(api.requests.find(({ question }) => question === 'Quanto custa o frete para Santos?')!)
+  expect(sent).toContain('doze reais')
+  expect(sent).not.toContain('dez reais')
+})
+
 test('among documents with the same name, the person chooses which one is replaced', async () => {
   const { api, page } = await begin()
   api.answer = asked =>

@@ -12,6 +12,7 @@ import { type Base, knownBase, loadBase, loadIfAnalysing } from './bases'
 import { aboutDocument, documentRows } from './document-rows'
 import { knowledgeCreateBase } from './project-actions'
 import { projectOptions } from './projects'
+import { copyToProject } from './replacements'
 
 const NEW = '__new__'
 
@@ -47,11 +48,15 @@ export const knowledgeShowExport = async (base: Base, only?: string) => {
     redraw()
     try {
       // Even if all are ticked, the request names them: others may have been analysed since.
-      const {
-        nodes: n,
-        edges: m,
-        docs: d,
-      } = await callService(exportKnowledge, { ...source(base), toProjectId, docKeys: keys })
+      const copied = docs().filter(({ key }) => keys.includes(key))
+      const exported = await copyToProject(toProjectId, copied, () =>
+        callService(exportKnowledge, { ...source(base), toProjectId, docKeys: keys }),
+      )
+      if (!exported) {
+        busy = false
+        return redraw()
+      }
+      const { nodes: n, edges: m, docs: d } = exported
       close()
       void loadBase({ scope: 'project', projectId: toProjectId })
       await showAlert(

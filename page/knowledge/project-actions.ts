@@ -7,6 +7,7 @@ import type { Thread } from '../threads/thread'
 import { knowledgeId, knownBase, loadBase, loadIfAnalysing, ownBase } from './bases'
 import { hideRemovedCards } from './card'
 import { loadProjects, projectById } from './projects'
+import { copyToProject } from './replacements'
 
 /** Changes a project, and loads the projects again. After a failure, the person sees why, and it resolves to null. */
 const change = async <T>(work: () => Promise<T>, failure = ''): Promise<T | null> => {
@@ -82,7 +83,10 @@ export const knowledgePromote = async (thread: Thread) => {
   // Only what the question named: other documents may have been analysed since.
   const docKeys = docs.map(({ key }) => key)
   const shared = await change(
-    () => callService(promoteKnowledge, { projectId, threadId: knowledgeId(thread), docKeys }),
+    () =>
+      copyToProject(projectId, docs, () =>
+        callService(promoteKnowledge, { projectId, threadId: knowledgeId(thread), docKeys }),
+      ),
     t('Falha ao promover: '),
   )
   if (!shared) return

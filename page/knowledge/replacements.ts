@@ -1,5 +1,6 @@
-import type { KnowledgeDocument } from '../../common/knowledge'
+import { type KnowledgeDocument, removeDocument } from '../../common/knowledge'
 import { sha256 } from '../../common/sha256'
+import { callService } from '../account/call-service'
 import { processAIContent } from '../content/content'
 import { plainText } from '../content/plain'
 import { openQuestion } from '../kernel/dialog'
@@ -10,7 +11,7 @@ import { coopToast } from '../kernel/toast'
 import type { Thread } from '../threads/thread'
 import { analyse } from './analysis'
 import { knownBase, loadBase, ownBase } from './bases'
-import { isBaseUsed } from './card'
+import { hideRemovedCards, isBaseUsed } from './card'
 import { aboutDocument, documentRows } from './document-rows'
 import type { AnalysisSource, Destination } from './source'
 
@@ -113,4 +114,32 @@ export const withReplacements = async (
     const old = replaceable.find(({ name, key }) => name === source.name && replaced.delete(key))
     return old ? { ...source, replaces: [old.key] } : source
   })
+}
+
+/**
+ * Copies documents to a project by `copy`, after asking which older ones of the same names they replace there. Resolves to null if
+ * the person cancels.
+ */
+export const copyToProject = async <Result>(
+  projectId: string,
+  copied: KnowledgeDocument[],
+  copy: () => Promise<Result>,
+): Promise<Result | null> => {
+  const base = { scope: 'project', projectId } as const
+  await loadBase(base)
+  const docs = () => knownBase(base).status?.meta?.docs ?? []
+  const isIn = (list: KnowledgeDocument[], { key }: KnowledgeDocument) => list.some(one => one.key === key)
+  const newer = copied.filter(one => !isIn(docs(), one)).map(({ name }) => name)
+  const replaceable = docs().filter(one => one.canChange && newer.includes(one.name) && !isIn(copied, one))
+  const replaced = replaceable.length ? await askReplaced(replaceable, newer) : new Set<string>()
+  if (!replaced) return null
+  const result = await copy()
+  if (replaced.size) await loadBase(base)
+  // The newer one may have been removed while the question was open. Then the project keeps the old one.
+  const hasNewer = ({ name }: KnowledgeDocument) => docs().some(one => one.name === name && isIn(copied, one))
+  for (const one of replaceable.filter(old => replaced.has(old.key) && hasNewer(old))) {
+    await callService(removeDocument, { ...base, docKey: one.key })
+    await hideRemovedCards(base, one)
+  }
+  return result
 }
