@@ -557,6 +557,10 @@ test('a thread with sixty documents answers follow-up questions, also with a sma
   await page.getByRole('button', { name: 'Analisar e enviar para base de conhecimento' }).click()
   await page.getByRole('button', { name: 'Continuar' }).click()
   await conversation(page).getByText('Faltam 8 documentos').waitFor()
+  // Without this note, the model would take an earlier document for the new one.
+  await send(page, 'O que diz o texto que mandei agora?')
+  const latest = () => api.requests.find(({ question }) => question === 'O que diz o texto que mandei agora?')
+  await expect.poll(() => latest() && promptOf(latest()!)).toMatch(/Ainda em análise.*minuta do contrato 8\.md/)
   await page.getByRole('button', { name: 'Parar todos' }).click()
   await expect.poll(() => page.locator('.files-panel').getByTitle('Guardado (não analisado)').count()).toBe(8)
   expect(await conversation(page).getByText('minuta do').count()).toBe(0)

@@ -220,6 +220,19 @@ const baseOf = ({ thread, place }: Analysis): Base | null =>
 
 const isUnderWay = ({ result, failure }: Analysis) => !result && !failure
 
+/** The most names of documents in a note for a model. */
+const MAX_NAMED = 20
+
+/** Tells a model which documents it can't use yet. Otherwise it takes an earlier one for the one that was just sent. */
+export const waitingText = (thread: Thread) => {
+  const names = analysesOf(thread)
+    .filter(isUnderWay)
+    .map(({ source }) => `"${source.name}"`)
+  if (!names.length || services.coop?.isReadByOthers(thread)) return undefined
+  const listed = names.slice(0, MAX_NAMED).join(', ') + (names.length > MAX_NAMED ? '…' : '')
+  return `[Ainda em análise, sem que você tenha recebido o conteúdo: ${listed}. Se a pergunta for sobre um destes documentos, diga que ele ainda está sendo lido, e não responda com base em outro.]`
+}
+
 /** Loads the base again, once the last of the thread's analyses has ended. */
 const reloadBaseWhenDone = (analysis: Analysis) => {
   const base = baseOf(analysis)

@@ -6,6 +6,7 @@ import { newRetryQueue } from '../account/retry-queue'
 import { copyResponse } from '../chat/actions'
 import { messageKinds } from '../chat/bubble'
 import { threadActions, threadHeader } from '../chat/header'
+import { featureInstructions } from '../chat/history'
 import { threadPanel } from '../chat/panel'
 import { isMobileLayout } from '../kernel/frame'
 import { icon } from '../kernel/icon'
@@ -16,7 +17,7 @@ import { onActiveThreadChange } from '../threads/open'
 import { onRemoteChange } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
 import { analyseAddedFiles } from './actions'
-import { forgetAnalyses, pauseAnalyses, resumeAnalyses, stopAnalyses } from './analysis'
+import { forgetAnalyses, pauseAnalyses, resumeAnalyses, stopAnalyses, waitingText } from './analysis'
 import { isKnowledgeLocal, knowledgeId } from './bases'
 import { analysisCardView, nameInBase } from './card'
 import { knowledgeDelete } from './device-graph'
@@ -104,6 +105,8 @@ messageKinds.add({
   copy: message => copyResponse({ ...message, content: message.analysis!.resumo }),
   again: null,
 })
+
+featureInstructions.add({ name: 'knowledge', order: 30, text: waitingText })
 
 onRemoteChange((thread, gone) => {
   // The window that deleted the thread also deletes its knowledge. Here, only the running analyses have to end.
