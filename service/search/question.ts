@@ -47,9 +47,7 @@ const PATTERNS: Record<Language, LanguagePatterns> = {
       'eu|me|mim|meus?|minhas?|nossos?|nossas?|voces?|te|(?:e|sao) (?:o |a |os |as )?(?:seus?|suas?)|acima|abaixo|anexos?',
     ),
     textTasks: start('(?:traduz|reescrev|corrij|resum|revis|melhor)\\p{L}*'),
-    follows: words(
-      'e (?:o|a|os|as|em|no|na|de|do|da|quem|quando|onde|qual|quais|quant[oa]s?)|ele|ela|eles|elas|dele|dela|isso|la',
-    ),
+    follows: words('e (?:o|a|os|as|em|no|na|de|do|da|quem|quando|onde)|ele|ela|eles|elas|dele|dela|isso|la'),
   },
   en: {
     orders: words('(?:search|look|check|browse)(?: [^.?!]{0,20})? (?:the web|the internet|online)|google'),
@@ -59,7 +57,7 @@ const PATTERNS: Record<Language, LanguagePatterns> = {
     news: words('news|weather|forecast|exchange rate|stock price|latest version'),
     personalWords: words('i|me|my|mine|we|us|our|you|your|yours|above|below|attached'),
     textTasks: start('(?:translate|rewrite|correct|fix|proofread|summari[sz]e|improve)'),
-    follows: words('and (?:the|in|of|what|who|when|where|which|how)|he|she|they|his|her|their|it|its|that|there'),
+    follows: words('and (?:the|in|of|what|who|when|where)|he|she|they|his|her|their|it|its|that|there'),
   },
   es: {
     orders: words('(?:busc|busqu|investig)\\p{L}* (?:[^.?!]{0,20} )?(?:en|por) (?:la web|internet)|en internet'),
@@ -69,7 +67,7 @@ const PATTERNS: Record<Language, LanguagePatterns> = {
     news: words('noticias?|cotizacion|marcador|pronostico del tiempo|novedades de'),
     personalWords: words('yo|me|mis?|nuestr[oa]s?|tu|tus|te|usted|ustedes|es su|son sus|arriba|abajo|adjunt[oa]s?'),
     textTasks: start('(?:traduc|traduz|reescrib|corrig|corrij|resum|revis|mejor)\\p{L}*'),
-    follows: words('y (?:el|la|los|las|en|de|del|quien|cuando|donde|cual(?:es)?|cuant[oa]s?)|ellos|ellas|eso|alli'),
+    follows: words('y (?:el|la|los|las|en|de|del|quien|cuando|donde)|ellos|ellas|eso|alli'),
   },
   ru: {
     orders: words('(?:найди|поищи|посмотри|погугли)\\p{L}* (?:[^.?!]{0,20} )?в (?:интернете|сети)|погугли'),
@@ -81,7 +79,7 @@ const PATTERNS: Record<Language, LanguagePatterns> = {
       'я|мне|меня|мой|моя|мое|мои|мы|наш\\p{L}*|ты|тебя|тебе|твой|твоя|твое|вы|вас|вам|ваш\\p{L}*|выше|ниже',
     ),
     textTasks: start('(?:перевед|перепиш|исправ|сократ|улучш|проверь)\\p{L}*'),
-    follows: words('а (?:в|на|у|кто|когда|где|сколько|как\\p{L}+)|он|она|они|его|ее|их|это|там'),
+    follows: words('а (?:в|на|у|кто|когда|где|как\\p{L}+)|он|она|они|его|ее|их|это|там'),
   },
   zh: {
     orders: /(?:上网|网上|联网|在网络上)(?:搜索?|查|找)|(?:搜索|查询|查)一下/,
@@ -92,6 +90,9 @@ const PATTERNS: Record<Language, LanguagePatterns> = {
     follows: /^(?:那|那么)|呢[？?]?$|他|她|它|那里/,
   },
 }
+
+/** The beginning of a question that goes on from the one before. Elsewhere, these words join two parts of the same question. */
+const GOES_ON = start('e|mas|and|but|y|pero|а|и|но')
 
 /** The languages that a text may be in, by its script. Those with Latin letters are told apart later, by their words. */
 const possibleLanguages = (text: string): Language[] =>
@@ -151,7 +152,9 @@ export const searchFor = (questions: string[]): Search | null => {
   const found = own ?? (hasPrevious && question.length < 60 ? detectSearch(previous) : null)
   if (!found) return null
   const { lang, ordered } = found
-  const follows = hasPrevious && PATTERNS[lang].follows.test(fold(question))
+  const plain = fold(question)
+  const goesOn = !!own && GOES_ON.test(withoutPoliteness(plain))
+  const follows = hasPrevious && (goesOn || PATTERNS[lang].follows.test(plain))
   if (!own && !follows) return null
   const text = [follows && previous, ordered ? question.replace(PATTERNS[lang].orders, ' ') : question]
     .filter(Boolean)
