@@ -230,7 +230,7 @@ export const waitingText = (thread: Thread) => {
     .map(({ source }) => `"${source.name}"`)
   if (!names.length || services.coop?.isReadByOthers(thread)) return undefined
   const listed = names.slice(0, MAX_NAMED).join(', ') + (names.length > MAX_NAMED ? '…' : '')
-  return `[Ainda em análise, sem que você tenha recebido o conteúdo: ${listed}. Se a pergunta for sobre um destes documentos, diga que ele ainda está sendo lido, e não responda com base em outro.]`
+  return `[Ainda em análise: ${listed}. Se a pergunta for sobre um destes documentos, e ele não estiver anexado na conversa, diga que ele ainda está sendo lido, e não responda com base em outro.]`
 }
 
 /** Loads the base again, once the last of the thread's analyses has ended. */
