@@ -616,22 +616,33 @@ test('a newer version that is shared with a project replaces the old one there',
   await page.getByRole('combobox', { name: 'Base de Conhecimento' }).selectOption('Vendas')
   await openKnowledge(page)
   const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
-  const share = async (price: string, ...answers: string[]) => {
+  const upload = async (price: string, place: string, ...answers: string[]) => {
+    const done = dialog(page).getByText('Pronto!')
+    await done.waitFor({ state: 'hidden' })
     await drop(page, { ...rules, name: 'frete.md', buffer: Buffer.from(`O frete para Santos custa ${price}.`) })
+    await page.getByRole('radio', { name: place }).check()
     for (const answer of ['Continuar', ...answers]) await press(answer)
-    await dialog(page).getByText('Pronto!').waitFor()
+    await done.waitFor()
+  }
+  const share = async (...answers: string[]) => {
     for (const answer of ['Promover para o projeto', 'Compartilhar', ...answers, 'OK']) await press(answer)
   }
-  await share('dez reais')
-  await share('doze reais', 'Substituir')
+  await upload('dez reais', 'Base desta thread')
+  await share()
+  await upload('doze reais', 'Base desta thread', 'Substituir')
+  await share('Substituir')
+  // An older version never takes the place of a newer one.
+  await upload('quinze reais', 'Base desta thread', 'Substituir')
+  await upload('vinte reais', 'Base do projeto', 'Substituir')
+  await share()
   await close(page)
   await newThread(page, 'Pedido')
   await page.getByRole('combobox', { name: 'Base de Conhecimento' }).selectOption('Vendas')
   await send(page, 'Quanto custa o frete para Santos?')
   await waitForReply(page)
   const sent = promptOf(api.requests.find(({ question }) => question === 'Quanto custa o frete para Santos?')!)
-  expect(sent).toContain('doze reais')
-  expect(sent).not.toContain('dez reais')
+  expect(sent).toContain('vinte reais')
+  expect(sent).not.toMatch(/dez reais|doze reais/)
 })
 
 test('among documents with the same name, the person chooses which one is replaced', async () => {

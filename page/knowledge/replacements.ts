@@ -129,9 +129,12 @@ export const copyToProject = async <Result>(
   await loadBase(base)
   const docs = () => knownBase(base).status?.meta?.docs ?? []
   const isIn = (list: KnowledgeDocument[], { key }: KnowledgeDocument) => list.some(one => one.key === key)
-  const newer = copied.filter(one => !isIn(docs(), one)).map(({ name }) => name)
-  const replaceable = docs().filter(one => one.canChange && newer.includes(one.name) && !isIn(copied, one))
-  const replaced = replaceable.length ? await askReplaced(replaceable, newer) : new Set<string>()
+  const added = copied.filter(one => !isIn(docs(), one))
+  // The project may have a newer version than the copied one.
+  const isOlder = (old: KnowledgeDocument) => added.some(({ name, date }) => name === old.name && date > old.date)
+  const replaceable = docs().filter(one => one.canChange && isOlder(one) && !isIn(copied, one))
+  const names = added.map(({ name }) => name)
+  const replaced = replaceable.length ? await askReplaced(replaceable, names) : new Set<string>()
   if (!replaced) return null
   const result = await copy()
   if (replaced.size) await loadBase(base)
