@@ -31,6 +31,6 @@ export const readArticle = (bytes: Uint8Array, type: string): string => {
   const text = stripHtmlToText(marked)
   if (!article?.title) return text
   // The parser takes the author's name out of the content, and the date is often outside of it.
-  const origin = [article.byline, article.publishedTime?.slice(0, 10)].filter(part => part && !text.includes(part))
+  const origin = [article.byline, article.publishedTime].filter(part => part && !text.includes(part))
   return [`# ${article.title}`, origin.join(', '), text].filter(Boolean).join('\n\n')
 }

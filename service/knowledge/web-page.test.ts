@@ -14,7 +14,8 @@ const serve = async (answer: RequestListener) => {
 }
 
 const paragraph = 'O museu abre às quintas, das dez às dezoito horas, e a entrada é grátis para crianças. '.repeat(14)
-const article = `<html><head><title>Visita</title></head><body><nav><a href="/">Loja e contato</a></nav>
+const article = `<html><head><title>Visita</title>
+  <meta property="article:published_time" content="4 de março de 2021"></head><body><nav><a href="/">Loja e contato</a></nav>
   <article><h1>Visita</h1><p class="author">Helena Moura</p><p>${paragraph}</p><h2>Horário</h2><p>${paragraph}</p></article></body></html>`
 const museum = await serve(({ url }, response) => {
   response.setHeader('content-type', 'text/html; charset=iso-8859-1')
@@ -43,7 +44,7 @@ test.each(['/visita', '/comprimida'])(
   async path => {
     const { passages } = await extractText({ name: 'visita.url', url: 'x', ...(await fetchFrom(path)) }, signal)
     expect(passages.map(({ heads }) => heads)).toEqual(['Visita', 'Visita › Horário'])
-    expect(passages[0].text).toContain('Helena Moura')
+    expect(passages[0].text).toContain('Helena Moura, 4 de março de 2021')
     expect(passages[0].text).toContain('O museu abre às quintas')
     expect(passages.map(({ text }) => text).join()).not.toContain('Loja')
   },
