@@ -81,13 +81,17 @@ const summariesFor = async (store: Store, found: FoundPassage[]) => {
   )
 }
 
-/** The beginnings of the documents that the passages are from: they tell who wrote a document, and when. */
-const openingsFor = async (store: Store, found: FoundPassage[]): Promise<FoundPassage[]> => {
+/**
+ * The beginnings of the documents that the passages are from: they tell who wrote a document, and when. The first passage may be
+ * nothing but the number of pages.
+ */
+const openingsFor = async (store: Store, found: FoundPassage[]): Promise<Quoted[]> => {
   const docs = [...new Set(found.map(({ doc }) => doc))]
   const { rows } = await store.execute(
-    `select p.id, p.base, d.id as doc, d.name, d.date, 'início' as heads, substr(p.text, 1, ${OPENING_CHARS}) as text, p.words
-      from passages p join knowledge_docs d on d.id = p.doc
-      where d.ready and p.id in (select min(id) from passages where doc in (${placeholders(docs)}) group by doc)`,
+    `select (select min(id) from passages where doc = d.id) as id, base, name, date, 'início' as heads,
+        substr((select group_concat(text, char(10)) from (select text from passages where doc = d.id order by id limit 2)),
+          1, ${OPENING_CHARS}) as text
+      from knowledge_docs d where ready and id in (${placeholders(docs)})`,
     docs,
   )
   return rows

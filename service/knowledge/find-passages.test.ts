@@ -138,7 +138,7 @@ test('what is found in a long paper goes to the model with its page, and with th
 
 === Página 1 ===
 # Evaporação em açudes
-### Helena Moura, 2021
+Helena Moura, 2021
 ${page}
 
 === Página 2 ===
