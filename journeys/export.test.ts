@@ -72,6 +72,7 @@ const addCards = () =>
                 status: 'aprovado',
                 tool: 'rota',
                 resultado: '12 km http://espia.exemplo/mapa.png',
+                imageRefs: ['foto'],
                 cofre: true,
               },
               { mid: 'c', role: 'ai', inactive: true, content: 'Ideia retirada' },
@@ -118,7 +119,7 @@ test('a thread is exported as one HTML file with its pictures, code and cards', 
   // Greetings and the texts of files aren't exported, not even into hidden parts of the page.
   expect(await file.content()).not.toMatch(/Arquivo do disco|Texto do arquivo|arquiteta/)
   const widths = (images: (HTMLElement | SVGElement)[]) => images.map(one => (one as HTMLImageElement).naturalWidth > 0)
-  expect(await file.locator('img[src^="data:"]').evaluateAll(widths)).toEqual([true, true, true])
+  expect(await file.locator('img[src^="data:"]').evaluateAll(widths)).toEqual([true, true, true, true])
   expect(await file.title()).toBe('Roteiro de Lisboa · Velmora')
   expect(requestedUrls.filter(url => url.startsWith('http'))).toEqual([])
 

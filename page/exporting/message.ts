@@ -19,8 +19,12 @@ const pictures = (found: string[]) => {
   return links.length ? `${label('imagens')}${links.join(' ')}` : ''
 }
 
+/** Where `withPictures` puts a picture from this device's file store. */
+const pictureKey = (key?: string) => (key ? ` data-img-storage="${escapeHtml(key)}"` : '')
+
 /** The record of one tool call. */
-const vxExportMcp = ({ servidor, status, tool, nomeFn, args, resultado, erro, cofre }: ChatMessage) => {
+const vxExportMcp = (message: ChatMessage) => {
+  const { servidor, status, tool, nomeFn, args, resultado, erro, cofre, imageRefs = [] } = message
   const argsJson = JSON.stringify(args ?? {}, null, 2)
   return [
     `<div class="vx-mcp"><div><b>MCP</b> <span class="vx-mcp-sv">${text(servidor, '?')} · ${text(status, 'pendente')}</span></div>`,
@@ -33,6 +37,7 @@ const vxExportMcp = ({ servidor, status, tool, nomeFn, args, resultado, erro, co
       : '',
     // For a call from a private thread, nothing is loaded from other servers, neither for the export nor when that is read.
     cofre ? '' : pictures(mcpImagensDe(resultado)),
+    ...imageRefs.map(key => `<div${pictureKey(key)}></div>`),
     '</div>',
   ].join('')
 }
@@ -73,10 +78,7 @@ const systemRow = (content: string, inactive?: boolean) =>
 /** What is shown above a message's text: a generated picture, or the files of a prompt. */
 const partsAboveText = ({ genImageUrl, attachedFiles = [] }: ChatMessage) => {
   if (genImageUrl) return `<img src="${escapeHtml(new URL(genImageUrl, edition.web).href)}" alt="">`
-  const cards = attachedFiles.map(
-    ({ name, storageId }) =>
-      `<div${storageId ? ` data-img-storage="${escapeHtml(storageId)}"` : ''}>${escapeHtml(name)}</div>`,
-  )
+  const cards = attachedFiles.map(({ name, storageId }) => `<div${pictureKey(storageId)}>${escapeHtml(name)}</div>`)
   return cards.length ? `<div class="msg-attachments">${cards.join('')}</div>` : ''
 }
 
