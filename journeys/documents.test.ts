@@ -90,7 +90,9 @@ test('dropped files are read and sent with prompts, also after a reload', async 
   await file.getByText(/^~\d+ palavras$/).waitFor()
 
   const strange = { name: 'foto.heic', type: 'image/heic', bytes: Buffer.from('ftypheic') }
-  await dropFiles(conversation(page), [await picture(page), strange, fixture('contrato.docx'), fixture('antiga.xls')])
+  // Many pictures from the web have the wrong ending, and browsers derive the type from it.
+  const misnamed = { ...(await picture(page)), type: 'image/jpeg' }
+  await dropFiles(conversation(page), [misnamed, strange, fixture('contrato.docx'), fixture('antiga.xls')])
   await waitForFiles(page, 'contrato.docx')
   // Files that can't be read show the reason.
   await page.getByRole('button', { name: /antiga\.xls \.xls antigo não suportado/ }).waitFor()

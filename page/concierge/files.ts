@@ -19,7 +19,7 @@ const nameOf = (file: File, isPicture: boolean) => {
 
 const readPicture = async (file: File): Promise<PastedFile> => {
   if (file.size > CON_IMG_MAX_BYTES) throw translatedError('Imagem muito grande para o Concierge (máximo 4 MB).')
-  const base64 = await Promise.resolve(pictureForModels(file))
+  const base64 = await pictureForModels(file)
     .then(fileToBase64)
     .catch(() => {
       throw translatedError('Não foi possível ler a imagem.')

@@ -1,3 +1,5 @@
+import { PICTURE_TYPE_BYTES, pictureTypeOf } from '../../common/picture-type'
+
 /** A JPEG whose longer side has at most `side` pixels, or one that is cropped to a square of that size. */
 interface JpegOptions {
   side: number
@@ -29,10 +31,16 @@ export const smallerPicture = async (file: Blob, { side, quality, isSquare }: Jp
   }
 }
 
-/** Every model API accepts these formats up to this size in bytes. Pixels aren't limited: the models scale pictures down. */
-const ACCEPTED_TYPES = /^image\/(png|jpeg|webp|gif)$/
+/** Every model API accepts the common formats up to this size in bytes. Pixels aren't limited: the models scale pictures down. */
 const MAX_BYTES = 2_000_000
 
-/** The picture itself if every model API accepts it, or else a smaller JPEG. */
-export const pictureForModels = (file: Blob) =>
-  ACCEPTED_TYPES.test(file.type) && file.size <= MAX_BYTES ? file : smallerPicture(file, { side: 2048, quality: 0.9 })
+/**
+ * The picture itself if every model API accepts it, or else a smaller JPEG. Its type is that of its bytes: APIs refuse a picture
+ * whose name ends in .jpg although it is a WebP, as many from the web are.
+ */
+export const pictureForModels = async (file: Blob): Promise<Blob> => {
+  const type = pictureTypeOf(new Uint8Array(await file.slice(0, PICTURE_TYPE_BYTES).arrayBuffer()))
+  return type && file.size <= MAX_BYTES
+    ? new Blob([file], { type })
+    : smallerPicture(file, { side: 2048, quality: 0.9 })
+}

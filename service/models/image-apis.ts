@@ -1,4 +1,5 @@
 import { retryAfterSeconds } from '../../common/api-error'
+import { pictureTypeOf } from '../../common/picture-type'
 import { Refusal } from '../api/refusal'
 import { parseJsonPieces } from '../json'
 import { pause, shouldPause } from '../pause'
@@ -24,19 +25,10 @@ const MAX_ERROR_BYTES = 256 * 1024
 const notAPicture = () =>
   new Refusal(424, 'A API respondeu algo que não é uma imagem. Confira o endereço dela em Configurações → IA.')
 
-/** The image types that every browser shows, by their first bytes: an API's own word for the type may be wrong. */
-const KINDS: [type: string, begin: RegExp][] = [
-  ['image/png', /^\x89PNG/],
-  ['image/jpeg', /^\xff\xd8\xff/],
-  ['image/webp', /^RIFF....WEBP/s],
-  ['image/gif', /^GIF8/],
-]
-
 export const imageTypeOf = (bytes: Buffer): string => {
-  const begin = bytes.toString('latin1', 0, 12)
-  const kind = KINDS.find(([, mark]) => mark.test(begin))
-  if (!kind) throw notAPicture()
-  return kind[0]
+  const type = pictureTypeOf(bytes)
+  if (!type) throw notAPicture()
+  return type
 }
 
 interface Call {
