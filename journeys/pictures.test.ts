@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { dropFiles, newThread, openThread, waitForFiles } from './conversation'
+import { dropFiles, newThread, openThread, rate, waitForFiles } from './conversation'
 import { ana, bruno, newDevice, newGate, signInNewAccount, startVelmora, temporaryFolder } from './kit'
 
 /** Waits until the picture in the open thread is complete, and returns its URL. */
@@ -120,6 +120,12 @@ test('people who attach a file to the description of a picture learn that only t
   await prompt.press('Enter')
   await page.getByText('os arquivos anexados não vão junto').waitFor()
   await picture(page)
+
+  // Stars for a picture don't teach models how to write.
+  await rate(page.getByRole('group', { name: 'Avaliar resposta' }).last(), 5)
+  await page.getByRole('button', { name: 'Configurações', exact: true }).click()
+  await page.getByRole('tab', { name: 'Perfil de respostas' }).click()
+  expect(await page.getByRole('button', { name: 'Resetar perfil de respostas' }).isDisabled()).toBe(true)
 })
 
 test('in a room, a new picture takes the place of the old one for everybody', async () => {

@@ -50,7 +50,10 @@ export const rateResponse = (thread: Thread, message: ChatMessage, stars: number
   if (at < 0) return
   thread.ratings[at] = stars
   void saveThread(thread)
-  if (message.role === 'ai') services.skills?.styleRegisterRating(stars, message.content ?? '', thread)
+  // Stars for a generated picture say nothing about how the person likes answers to be written.
+  if (message.role === 'ai' && !message.genImageUrl) {
+    services.skills?.styleRegisterRating(stars, message.content ?? '', thread)
+  }
 }
 
 export const toggleFavoriteMessage = (thread: Thread, message: ChatMessage) => {
