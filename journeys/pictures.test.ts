@@ -108,7 +108,7 @@ test('a new picture is ordered once, also if the page is reloaded meanwhile, and
   await expect.poll(() => orders).toBe(3)
 })
 
-test('people who attach a file to the description of a picture learn that only the text is used', async () => {
+test('people who attach a file to the description of a picture learn that only the text is used, and can save and rate it', async () => {
   const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice()).newPage()
   await signInNewAccount(page, service.url, ana, service.invite)
@@ -120,6 +120,15 @@ test('people who attach a file to the description of a picture learn that only t
   await prompt.press('Enter')
   await page.getByText('os arquivos anexados não vão junto').waitFor()
   await picture(page)
+
+  // The picture can be saved again after its file was removed: its address works for a day only.
+  const save = page.getByRole('button', { name: 'Salvar nos arquivos' })
+  await save.click()
+  await page.getByRole('button', { name: 'Salvar', exact: true }).click()
+  await page.getByRole('button', { name: 'Salvo nos arquivos' }).waitFor()
+  const file = page.locator('.files-panel').getByRole('listitem').filter({ hasText: 'imagem-gerada' })
+  await file.getByRole('button', { name: 'Remover' }).click()
+  await save.waitFor()
 
   // Stars for a picture don't teach models how to write.
   await rate(page.getByRole('group', { name: 'Avaliar resposta' }).last(), 5)

@@ -3,7 +3,7 @@ import { vxPrompt } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/toast'
 import { saveThread } from '../threads/store'
-import { addLog, type Thread } from '../threads/thread'
+import { addLog, type Thread, type ThreadAttachment } from '../threads/thread'
 import { addRecord, MAX_STORED_CHARS } from './files'
 import { NO_SPACE, storeBytes } from './store'
 
@@ -16,8 +16,8 @@ const ENDINGS: Record<string, string> = {
   'text/html': 'html',
 }
 
-/** Saves what a model has made as a file of the thread, under a name that the person gives. Resolves to whether it is saved. */
-export const saveToFiles = async (thread: Thread, blob: Blob): Promise<boolean> => {
+/** Saves what a model has made as a file of the thread, under a name that the person gives. Resolves to null if it isn't saved. */
+export const saveToFiles = async (thread: Thread, blob: Blob): Promise<ThreadAttachment | null> => {
   const type = blob.type.split(';')[0]
   const isText = type === 'text/html' || type === 'image/svg+xml'
   const ending = ENDINGS[type] ?? 'png'
@@ -25,15 +25,15 @@ export const saveToFiles = async (thread: Thread, blob: Blob): Promise<boolean> 
   const typedName = isText
     ? await vxPrompt(t('Nome do arquivo:'), `gerado-${day}.${ending}`)
     : await vxPrompt(t('Nome da imagem:'), `imagem-gerada-${day}.${ending}`)
-  if (!typedName?.trim()) return false
+  if (!typedName?.trim()) return null
   const name = typedName.includes('.') ? typedName.trim() : `${typedName.trim()}.${ending}`
   const text = isText ? await blob.text() : null
   const storageId = await storeBytes(blob, name, 'gen')
   if (!storageId && !text) {
     coopToast(t(NO_SPACE))
-    return false
+    return null
   }
-  addRecord(
+  const file = addRecord(
     thread,
     { name, type },
     {
@@ -46,5 +46,5 @@ export const saveToFiles = async (thread: Thread, blob: Blob): Promise<boolean> 
   addLog(thread, 'file', isText ? 'Arquivo gerado salvo: {nome}' : 'Imagem salva nos arquivos: {nome}', { nome: name })
   await saveThread(thread)
   coopToast(t('"{nome}" salvo em Arquivos da Thread.', { nome: name }))
-  return true
+  return file
 }

@@ -30,15 +30,22 @@ const showLoadFailure = ({ currentTarget }: Event) => {
   addEventListener('online', fetchAgain, { once: true })
 }
 
-/** The pictures that are being saved (`now`) or were saved since the page was opened (`done`), by thread and address. */
-const saving = new Map<string, 'now' | 'done'>()
+/** For pictures that were saved since the page was opened, the `storageId`s of their files, or 'now' while they are being saved. */
+const saving = new Map<string, string>()
 const keyOf = (thread: Thread, { genImageUrl }: ChatMessage) => `${thread.id} ${genImageUrl}`
+
+/** Whether a picture is being saved, or is saved. Once its file is removed from the thread, it can be saved again. */
+const savingStatus = (thread: Thread, message: ChatMessage) => {
+  const file = saving.get(keyOf(thread, message))
+  if (file === 'now') return 'now'
+  return thread.attachments.some(({ storageId }) => storageId && storageId === file) && 'done'
+}
 
 const saveGenImageToThread = async (thread: Thread, message: ChatMessage) => {
   const key = keyOf(thread, message)
   // The button is only disabled from the next frame on.
-  if (saving.has(key)) return
-  const setStatus = (status?: 'now' | 'done') => {
+  if (savingStatus(thread, message)) return
+  const setStatus = (status?: string | null) => {
     if (status) saving.set(key, status)
     else saving.delete(key)
     redraw()
@@ -47,7 +54,7 @@ const saveGenImageToThread = async (thread: Thread, message: ChatMessage) => {
   try {
     const response = await fetch(pictureAddress(message)).catch(() => null)
     if (!response?.ok) throw translatedError('Não foi possível baixar a imagem (link pode ter expirado).')
-    setStatus((await services.documents!.saveToFiles(thread, await response.blob())) ? 'done' : undefined)
+    setStatus((await services.documents!.saveToFiles(thread, await response.blob()))?.storageId)
   } catch (error) {
     setStatus()
     coopToast(t('Erro ao salvar: ') + (error as Error).message)
@@ -56,7 +63,7 @@ const saveGenImageToThread = async (thread: Thread, message: ChatMessage) => {
 
 const saveButton = (thread: Thread, message: ChatMessage) => {
   if (!services.documents) return nothing
-  const status = saving.get(keyOf(thread, message))
+  const status = savingStatus(thread, message)
   return html`<button class="btn small" ?disabled=${!!status} @click=${() => saveGenImageToThread(thread, message)}>
     ${status === 'now' ? spinner() : icon(status ? 'check' : 'download')}
     ${status === 'now' ? t('Salvando...') : status ? t('Salvo nos arquivos') : t('Salvar nos arquivos')}
