@@ -108,7 +108,7 @@ test('a new picture is ordered once, also if the page is reloaded meanwhile, and
   await expect.poll(() => orders).toBe(3)
 })
 
-test('people who attach a file to the description of a picture learn that only the text is used, and can save and rate it', async () => {
+test('people learn what a picture is made from and where it isn’t shown, and can save and rate it', async () => {
   const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice()).newPage()
   await signInNewAccount(page, service.url, ana, service.invite)
@@ -129,6 +129,11 @@ test('people who attach a file to the description of a picture learn that only t
   const file = page.locator('.files-panel').getByRole('listitem').filter({ hasText: 'imagem-gerada' })
   await file.getByRole('button', { name: 'Remover' }).click()
   await save.waitFor()
+
+  await page.getByRole('button', { name: 'Mais ações' }).click()
+  await page.getByRole('button', { name: 'Link público', exact: true }).click()
+  await page.getByText('As imagens não aparecem no link.').waitFor()
+  await page.keyboard.press('Escape')
 
   // Stars for a picture don't teach models how to write.
   await rate(page.getByRole('group', { name: 'Avaliar resposta' }).last(), 5)

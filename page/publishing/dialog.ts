@@ -25,6 +25,9 @@ const ownMessagesNote = (thread: Thread) => {
   return own.length ? html`<p><strong>${text}</strong></p>` : ''
 }
 
+const hasPictures = ({ messages }: Thread) =>
+  messages.some(({ inactive, genImageUrl, imageRefs }) => !inactive && (genImageUrl || imageRefs?.length))
+
 /** Lets the person publish a thread, update the published copy, and end the link. */
 export const openPublicThreadModal = (thread: Thread) => {
   // A link that the thread had before can still be ended.
@@ -71,6 +74,7 @@ export const openPublicThreadModal = (thread: Thread) => {
     title: t('Link público da thread'),
     look: 'publishing',
     body: () => html`${thread.publicToken ? published(thread.publicToken) : unpublished()}
+      ${hasPictures(thread) ? html`<p>As imagens não aparecem no link. Para enviá-las, use "Salvar HTML".</p>` : ''}
       ${work.status?.text ? html`<p class="says-bad" role="alert">${work.status.text}</p>` : ''}`,
     footer: () => html`<button class="btn" @click=${() => close()}>Fechar</button>`,
   })
