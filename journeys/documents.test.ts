@@ -92,7 +92,13 @@ test('dropped files are read and sent with prompts, also after a reload', async 
   const strange = { name: 'foto.heic', type: 'image/heic', bytes: Buffer.from('ftypheic') }
   // Many pictures from the web have the wrong ending, and browsers derive the type from it.
   const misnamed = { ...(await picture(page)), type: 'image/jpeg' }
-  await dropFiles(conversation(page), [misnamed, strange, fixture('contrato.docx'), fixture('antiga.xls')])
+  // Drawing programs often name no size, and text has to be readable.
+  const poster = {
+    name: 'cartaz.svg',
+    type: 'image/svg+xml',
+    bytes: Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 16 10"/>'),
+  }
+  await dropFiles(conversation(page), [misnamed, poster, strange, fixture('contrato.docx'), fixture('antiga.xls')])
   await waitForFiles(page, 'contrato.docx')
   // Files that can't be read show the reason.
   await page.getByRole('button', { name: /antiga\.xls \.xls antigo não suportado/ }).waitFor()
@@ -117,6 +123,9 @@ test('dropped files are read and sent with prompts, also after a reload', async 
   for (const part of ['O guarda-vidas cuida da praia', 'data:image/png;base64,', 'converta para .xlsx']) {
     expect(sent).toContain(part)
   }
+  const drawn = Buffer.from(sent.match(/data:image\/jpeg;base64,([^"]+)/)![1], 'base64')
+  // A JPEG names its height and width after this mark.
+  expect(drawn.readUInt16BE(drawn.indexOf('ffc0', 'hex') + 7)).toBe(2048)
   const { model, temperature } = api.requests.findLast(({ body }) => body.stream)!.body
   expect({ model, temperature }).toEqual({ model: 'modelo-que-vê' })
   // The thread's next prompts go there, too.

@@ -7,16 +7,20 @@ interface JpegOptions {
   isSquare?: boolean
 }
 
-/** A smaller copy of any picture that the browser can show. Rejects for other files. */
+/**
+ * A smaller copy of any picture that the browser can show. Rejects for other files. A vector drawing gets the full size: many name
+ * none, and browsers then show them so small that their text can't be read.
+ */
 export const smallerPicture = async (file: Blob, { side, quality, isSquare }: JpegOptions): Promise<Blob> => {
   const picture = new Image()
   picture.src = URL.createObjectURL(file)
   try {
     await picture.decode()
     const { naturalWidth, naturalHeight } = picture
+    const largest = file.type === 'image/svg+xml' ? Number.POSITIVE_INFINITY : 1
     const scale = isSquare
       ? side / Math.min(naturalWidth, naturalHeight)
-      : Math.min(1, side / Math.max(naturalWidth, naturalHeight))
+      : Math.min(largest, side / Math.max(naturalWidth, naturalHeight))
     const [width, height] = [naturalWidth, naturalHeight].map(length => Math.max(1, Math.round(length * scale)))
     const canvas = isSquare ? new OffscreenCanvas(side, side) : new OffscreenCanvas(width, height)
     const drawing = canvas.getContext('2d')!
