@@ -89,7 +89,7 @@ test('dropped files are read and sent with prompts, also after a reload', async 
   await page.reload()
   await file.getByText(/^~\d+ palavras$/).waitFor()
 
-  const strange = { name: 'foto.heic', type: 'image/heic', bytes: Buffer.from('ftypheic') }
+  const strange = { name: 'foto.heic', bytes: Buffer.from([0, 0, 0, 24, ...Buffer.from('ftypheic')]) }
   // Many pictures from the web have the wrong ending, and browsers derive the type from it.
   const misnamed = { ...(await picture(page)), type: 'image/jpeg' }
   // Drawing programs often name no size, and text has to be readable.

@@ -18,7 +18,8 @@ export const FILE_TYPE_META = {
 
 /** The first row that fits wins, so the order matters: the type of a workbook also contains "xml". */
 const CATEGORIES: [FileCategory, name: RegExp, type?: RegExp][] = [
-  ['image', /\.(jpe?g|png|gif|webp|svg|bmp|ico)$/, /^image\//],
+  // Browsers on Windows name no type for photos from iPhones (HEIC).
+  ['image', /\.(jpe?g|png|gif|webp|svg|bmp|ico|hei[cf])$/, /^image\//],
   ['pdf', /\.pdf$/, /^application\/pdf$/],
   ['docx', /\.docx$/, /wordprocessing/],
   ['doc', /\.doc$/],
