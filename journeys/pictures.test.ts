@@ -108,7 +108,7 @@ test('a new picture is ordered once, also if the page is reloaded meanwhile, and
   await expect.poll(() => orders).toBe(3)
 })
 
-test('people learn what a picture is made from and where it isn’t shown, and can save and rate it', async () => {
+test('people learn what a picture is made from and where it isn’t shown, and can compare, save and rate it', async () => {
   const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice()).newPage()
   await signInNewAccount(page, service.url, ana, service.invite)
@@ -119,7 +119,19 @@ test('people learn what a picture is made from and where it isn’t shown, and c
   await prompt.fill('Deixe esta capa mais clara')
   await prompt.press('Enter')
   await page.getByText('os arquivos anexados não vão junto').waitFor()
-  await picture(page)
+  const first = await picture(page)
+
+  // Whoever has compared several pictures can go back to the first one.
+  const addresses = [first]
+  while (addresses.length < 6) {
+    await page.getByRole('button', { name: 'Nova resposta' }).click()
+    await expect.poll(() => picture(page)).not.toBe(addresses.at(-1))
+    addresses.push(await picture(page))
+  }
+  for (const address of addresses.reverse().slice(1)) {
+    await page.getByRole('button', { name: 'Desfazer' }).click()
+    await expect.poll(() => picture(page)).toBe(address)
+  }
 
   // The picture can be saved again after its file was removed: its address works for a day only.
   const save = page.getByRole('button', { name: 'Salvar nos arquivos' })

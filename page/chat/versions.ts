@@ -12,6 +12,8 @@ declare module '../threads/message' {
 }
 
 const MAX_VERSIONS = 3
+/** Pictures take little room, since only their addresses are stored, and people compare many. */
+const MAX_PICTURES = 20
 
 /** The versions to keep when another answer replaces `message`. `holder` is the message that has the earlier ones. */
 export const versions = (message: ChatMessage, holder = message) => {
@@ -19,7 +21,7 @@ export const versions = (message: ChatMessage, holder = message) => {
   const all = [current as ChatMessage, ...(holder.earlier ?? [])]
   // The version that a room has is always kept, however often the person asks again alone.
   const shared = all.find(({ coopRoom, coopReplyTo }) => coopRoom || coopReplyTo)
-  return all.filter((one, at) => at < MAX_VERSIONS || one === shared)
+  return all.filter((one, at) => at < (one.genImageUrl ? MAX_PICTURES : MAX_VERSIONS) || one === shared)
 }
 
 /** Brings back the latest other version. The present one moves to the end of the list, and is back after undoing all others. */
