@@ -6,11 +6,8 @@ const FORMATS: [type: string, begin: RegExp][] = [
   ['image/gif', /^GIF8/],
 ]
 
-/** How many bytes `pictureTypeOf` looks at. */
-export const PICTURE_TYPE_BYTES = 12
-
 /** The type of a picture in one of the common formats. What a file's name or a server says of it may be wrong. */
 export const pictureTypeOf = (bytes: Uint8Array) => {
-  const begin = String.fromCharCode(...bytes.subarray(0, PICTURE_TYPE_BYTES))
+  const begin = String.fromCharCode(...bytes.subarray(0, 12))
   return FORMATS.find(([, mark]) => mark.test(begin))?.[0]
 }

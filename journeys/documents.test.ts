@@ -19,11 +19,16 @@ import { says, startScriptedApi } from './scripted-api'
 
 const fixture = (name: string): DroppedFile => ({ name, bytes: readFileSync(`common/extract/fixtures/${name}`) })
 
+const CLIP = { x: 0, y: 0, width: 300, height: 200 }
+
 const picture = async (page: Page): Promise<DroppedFile> => ({
   name: 'tela.png',
   type: 'image/png',
-  bytes: await page.screenshot({ clip: { x: 0, y: 0, width: 300, height: 200 } }),
+  bytes: await page.screenshot({ clip: CLIP }),
 })
+
+/** EXIF data that says that a photo has to be turned by a quarter. */
+const TURNED = Buffer.from('ffe100224578696600004d4d002a00000008000101120003000000010006000000000000', 'hex')
 
 /** The number of files whose content this device stores. */
 const storedFiles = (page: Page) =>
@@ -98,7 +103,11 @@ test('dropped files are read and sent with prompts, also after a reload', async 
     type: 'image/svg+xml',
     bytes: Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 16 10"/>'),
   }
-  await dropFiles(conversation(page), [misnamed, poster, strange, fixture('contrato.docx'), fixture('antiga.xls')])
+  // Many models ignore that a photo from a phone has to be turned.
+  const jpeg = await page.screenshot({ type: 'jpeg', clip: CLIP })
+  const photo = { name: 'praia.jpg', bytes: Buffer.concat([jpeg.subarray(0, 2), TURNED, jpeg.subarray(2)]) }
+  const documents = [fixture('contrato.docx'), fixture('antiga.xls')]
+  await dropFiles(conversation(page), [misnamed, poster, photo, strange, ...documents])
   await waitForFiles(page, 'contrato.docx')
   // Files that can't be read show the reason.
   await page.getByRole('button', { name: /antiga\.xls \.xls antigo não suportado/ }).waitFor()
@@ -123,9 +132,12 @@ test('dropped files are read and sent with prompts, also after a reload', async 
   for (const part of ['O guarda-vidas cuida da praia', 'data:image/png;base64,', 'converta para .xlsx']) {
     expect(sent).toContain(part)
   }
-  const drawn = Buffer.from(sent.match(/data:image\/jpeg;base64,([^"]+)/)![1], 'base64')
-  // A JPEG names its height and width after this mark.
-  expect(drawn.readUInt16BE(drawn.indexOf('ffc0', 'hex') + 7)).toBe(2048)
+  const widths = [...sent.matchAll(/data:image\/jpeg;base64,([^"]+)/g)].map(([, data]) => {
+    const jpeg = Buffer.from(data, 'base64')
+    // A JPEG names its height and width after this mark.
+    return jpeg.readUInt16BE(jpeg.indexOf('ffc0', 'hex') + 7)
+  })
+  expect(widths).toEqual([2048, 200])
   const { model, temperature } = api.requests.findLast(({ body }) => body.stream)!.body
   expect({ model, temperature }).toEqual({ model: 'modelo-que-vê' })
   // The thread's next prompts go there, too.

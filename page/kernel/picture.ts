@@ -1,4 +1,4 @@
-import { PICTURE_TYPE_BYTES, pictureTypeOf } from '../../common/picture-type'
+import { pictureTypeOf } from '../../common/picture-type'
 
 /** A JPEG whose longer side has at most `side` pixels, or one that is cropped to a square of that size. */
 interface JpegOptions {
@@ -38,13 +38,18 @@ export const smallerPicture = async (file: Blob, { side, quality, isSquare }: Jp
 /** Every model API accepts the common formats up to this size in bytes. Pixels aren't limited: the models scale pictures down. */
 const MAX_BYTES = 2_000_000
 
+/** The beginning of a photo whose EXIF data says that it has to be turned: 274 is the number of that field, and 1 means upright. */
+const TURNED = /Exif\0\0(?:MM.*?\x01\x12\0\x03\0\0\0\x01\0[\x02-\x08]|II.*?\x12\x01\x03\0\x01\0\0\0[\x02-\x08]\0)/s
+
 /**
- * The picture itself if every model API accepts it, or else a smaller JPEG. Its type is that of its bytes: APIs refuse a picture
- * whose name ends in .jpg although it is a WebP, as many from the web are.
+ * The picture itself if every model API accepts it and sees it as people do, or else a smaller JPEG. Its type is that of its bytes:
+ * APIs refuse a picture whose name ends in .jpg although it is a WebP, as many from the web are. Many models ignore EXIF data, and
+ * would see a photo from a phone lying on its side.
  */
 export const pictureForModels = async (file: Blob): Promise<Blob> => {
-  const type = pictureTypeOf(new Uint8Array(await file.slice(0, PICTURE_TYPE_BYTES).arrayBuffer()))
-  return type && file.size <= MAX_BYTES
+  const begin = new Uint8Array(await file.slice(0, 1000).arrayBuffer())
+  const type = pictureTypeOf(begin)
+  return type && file.size <= MAX_BYTES && !TURNED.test(String.fromCharCode(...begin))
     ? new Blob([file], { type })
     : smallerPicture(file, { side: 2048, quality: 0.9 })
 }
