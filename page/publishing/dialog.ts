@@ -50,8 +50,12 @@ export const openPublicThreadModal = (thread: Thread) => {
     if (!thread.publicToken) close()
   }
 
+  const aboutPictures = () =>
+    hasPictures(thread) ? html`<p>As imagens não aparecem no link. Para enviá-las, use "Salvar HTML".</p>` : ''
+
   const published = (token: string) => html`
     <p>Esta thread está pública (somente leitura). Quem tiver o link vê o conteúdo — sem precisar de conta.</p>
+    ${aboutPictures()}
     ${copyField('pubThLink', publicThreadLink(token), { label: t('Link público'), look: 'go' })}
     ${mayNotPublish(thread) ? '' : ownMessagesNote(thread)}
     <div class="wraps">
@@ -68,13 +72,13 @@ export const openPublicThreadModal = (thread: Thread) => {
     <p><strong>O conteúdo sai do ambiente privado: qualquer pessoa com o link poderá ler.</strong></p>
     ${ownMessagesNote(thread)}
     <p>O link mostra o conteúdo de agora (snapshot). Você pode atualizar ou desativar quando quiser.</p>
+    ${aboutPictures()}
     <button class="btn go" ?disabled=${work.busy} @click=${publish}>${icon('globe')}<span>Ativar link público</span></button>`
 
   const close = openDialog({
     title: t('Link público da thread'),
     look: 'publishing',
     body: () => html`${thread.publicToken ? published(thread.publicToken) : unpublished()}
-      ${hasPictures(thread) ? html`<p>As imagens não aparecem no link. Para enviá-las, use "Salvar HTML".</p>` : ''}
       ${work.status?.text ? html`<p class="says-bad" role="alert">${work.status.text}</p>` : ''}`,
     footer: () => html`<button class="btn" @click=${() => close()}>Fechar</button>`,
   })
