@@ -12,7 +12,7 @@ import {
   startVelmora,
   temporaryFolder,
 } from './kit'
-import { type ScriptedApi, type ScriptedRequest, says, startScriptedApi } from './scripted-api'
+import { later, type ScriptedApi, type ScriptedRequest, says, startScriptedApi } from './scripted-api'
 
 const test = newTestSequence()
 
@@ -235,7 +235,7 @@ test('after a reload, asking again still asks for a template or a plan', async (
   await expect.poll(() => branchNames(page)).toEqual(['Convites'])
 })
 
-test('what a person changes in a plan on another device while it runs isn’t lost', async () => {
+test('what a person changes in a plan on two devices is all kept, also while it runs or is made anew', async () => {
   const [page, phone] = await Promise.all([newDevice(), newDevice()].map(async device => (await device).newPage()))
   await Promise.all([page, phone].map(one => signIn(one, service.url, ana)))
   await newThread(page, 'Viagem')
@@ -254,9 +254,28 @@ test('what a person changes in a plan on another device while it runs isn’t lo
   await phone.context().setOffline(true)
   await card(phone).getByTitle('Nome do ramo').fill('Navio')
   await expect.poll(() => isStored(phone, 'Navio')).toBe(true)
+  const detail = (on: Page) => card(on).getByLabel('O que este ângulo vai analisar...')
+  await detail(page).fill('Só à noite')
   say('Feito.')
   end()
   await card(page).getByText('executado: completa').waitFor()
   await phone.context().setOffline(false)
-  await expect.poll(() => branchNames(page), { timeout: 30_000 }).toEqual(['Navio'])
+  for (const one of [page, phone]) {
+    await expect.poll(() => branchNames(one), { timeout: 30_000 }).toEqual(['Navio'])
+    await expect.poll(() => detail(one).inputValue()).toBe('Só à noite')
+    await card(one).getByText('executado: completa').waitFor()
+  }
+  await waitForReply(page)
+
+  const remake = later(says('{"resumo": "De novo", "ramos": ["Carro"]}'))
+  api.answer = remake
+  await card(page).getByRole('button', { name: 'Refazer estrutura' }).click()
+  await detail(phone).fill('Com cabine')
+  await expect.poll(() => detail(page).inputValue(), { timeout: 30_000 }).toBe('Com cabine')
+  remake.now()
+  for (const one of [page, phone]) await expect.poll(() => branchNames(one), { timeout: 30_000 }).toEqual(['Carro'])
+  await conversation(phone).getByRole('button', { name: 'Desfazer' }).click()
+  for (const one of [page, phone]) {
+    await expect.poll(() => detail(one).inputValue(), { timeout: 30_000 }).toBe('Com cabine')
+  }
 })

@@ -11,7 +11,7 @@ declare module '../threads/message' {
   }
 }
 
-const MAX_VERSIONS = 3
+export const MAX_VERSIONS = 3
 /** Pictures take little room, since only their addresses are stored, and people compare many. */
 const MAX_PICTURES = 20
 

@@ -7,15 +7,24 @@ import { promptRoutes } from '../chat/send'
 import { answerFollowUps } from '../chat/turn'
 import { t } from '../kernel/language'
 import { nothing } from '../kernel/markup'
+import { services } from '../kernel/services'
 import { shortcuts } from '../kernel/shortcuts'
 import { state } from '../kernel/state'
 import { planRunView, renderEstruturaCard } from './card'
 import { parseEstruturaCommand } from './command'
 import { TEMPLATE_DIRECTIVE } from './directives'
 import { refazerEstrutura, requestEstruturaResponse } from './make'
+import { mergePlanVersions } from './merge'
 import { structureSwitch, toggleEstruturaMode } from './mode'
 import { isPlanRun } from './plan'
 import { noteRun } from './run'
+
+declare module '../kernel/services' {
+  interface Services {
+    structure?: { mergePlanVersions: typeof mergePlanVersions }
+  }
+}
+services.structure = { mergePlanVersions }
 
 promptTools.add({ name: 'structure', order: 25, view: structureSwitch, folds: true })
 aiMenuParts.add({

@@ -81,7 +81,7 @@ const planFor = async (turn: Turn, message: ChatMessage) => {
     throw translatedError('Modo Estrutura: {erro}', { erro })
   })
   if (!plan) throw translatedError('O Modo Estrutura não conseguiu montar o plano desta vez. Tente reenviar o pedido.')
-  const old = planOf(message)
+  const { editTimes, ...old } = planOf(message)
   return planFields({
     ...old,
     ...plan,
@@ -104,7 +104,13 @@ const makePlan = (thread: Thread, message: ChatMessage) => {
       delete message.failure
       delete message.failureWords
       const timer = setInterval(redraw, PHASE_MS)
-      const isMade = await turn.write(message, () => planFor(turn, message), old).finally(() => clearInterval(timer))
+      const work = () =>
+        planFor(turn, message).finally(() => {
+          clearInterval(timer)
+          // Meanwhile, the old plan may have been edited on another device, or by others in the room.
+          if (old) Object.assign(old, planFields(planOf(message)))
+        })
+      const isMade = await turn.write(message, work, old)
       if (isMade) {
         services.coop?.afterPlanEdit(message, true)
         addLog(thread, 'comment', 'Estrutura gerada (Modo Estrutura)')

@@ -1,3 +1,4 @@
+import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { type ChatMessage, hasFailed } from '../threads/message'
 
@@ -25,6 +26,8 @@ export interface StructurePlan {
   refeitoTs?: number
   /** The names of the skills that were active when the plan was made. */
   skills?: string[]
+  /** When each text was last changed since the plan was made, in ms, by its place, such as "ramos/2/nome". */
+  editTimes?: Record<string, number>
   /** Fields that rooms and newer versions add are kept. */
   [field: string]: unknown
 }
@@ -85,4 +88,40 @@ export const executedLabel = (executado: string) =>
 /** The fields of a message with a plan: the plan itself, and its text for everything that only reads text. */
 export const planFields = (estrutura: StructurePlan) => ({ estrutura, content: estruturaParaTexto(estrutura) })
 
-export const setPlan = (message: ChatMessage, plan: StructurePlan) => void Object.assign(message, planFields(plan))
+/** A plan with each of its texts replaced by what `change` returns for it and its place. */
+export const withTexts = (plan: StructurePlan, change: (text: string, place: string) => string): StructurePlan => {
+  const items = (name: 'perguntas' | 'passos') => plan[name].map((text, at) => change(text, `${name}/${at}`))
+  return {
+    ...plan,
+    resumo: change(plan.resumo, 'resumo'),
+    ramos: plan.ramos.map(({ nome, detalhe }, at) => ({
+      nome: change(nome, `ramos/${at}/nome`),
+      detalhe: change(detalhe, `ramos/${at}/detalhe`),
+    })),
+    perguntas: items('perguntas'),
+    passos: items('passos'),
+    executado: change(plan.executado, 'executado'),
+  }
+}
+
+export const textsOf = (plan: StructurePlan) => {
+  const texts: Record<string, string> = {}
+  withTexts(plan, (text, place) => {
+    texts[place] = text
+    return text
+  })
+  return texts
+}
+
+/** Changes the plan of a message, and notes when each text was changed. */
+export const setPlan = (message: ChatMessage, plan: StructurePlan) => {
+  const texts = textsOf(plan)
+  const before = message.estrutura ? textsOf(planOf(message)) : texts
+  const editTimes = { ...plan.editTimes }
+  for (const place in texts) {
+    // The clock of the device that made the last change may have been ahead.
+    if (place in before && texts[place] !== before[place])
+      editTimes[place] = Math.max(now(), (editTimes[place] ?? 0) + 1)
+  }
+  Object.assign(message, planFields({ ...plan, editTimes }))
+}

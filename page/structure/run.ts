@@ -3,7 +3,6 @@ import type { CompleteAnswer } from '../chat/turn'
 import { askConfirmation } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
-import { changeTimeOf } from '../threads/changes'
 import { type ChatMessage, isPrompt } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import { editPlan, saveEdits } from './edit'
@@ -48,9 +47,6 @@ export const noteRun = ({ request: { thread }, message }: CompleteAnswer) => {
   const runs = earlier.findLast(isPrompt)?.runs
   const planned = runs && earlier.find(({ mid }) => mid === runs.mid)
   if (!planned?.estrutura) return
-  const changedTs = changeTimeOf(planned) + 1
   editPlan(thread!, planned, () => ({ executado: runs!.executado }))
-  // People may have edited the plan on another device during the run. Their edit has to count as later than this note.
-  planned.changedTs = changedTs
   saveEdits()
 }

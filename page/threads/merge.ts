@@ -1,5 +1,6 @@
 import { mergeText } from '../../common/concurrent-edits'
 import { hashOf } from '../../common/hash'
+import { services } from '../kernel/services'
 import { changedFields, changeTimeOf, hidingTimeOf, plainFields, withoutPlace } from './changes'
 import { type ChatMessage, replaceFields } from './message'
 import type { Thread, ThreadAttachment } from './thread'
@@ -98,9 +99,10 @@ export const mergeThreads = (mine: Thread, theirs: Thread, changed?: Record<stri
     if (!version || !other) return message
     const isNewer = version.isStreaming || changeTimeOf(version) > changeTimeOf(other)
     const hidingDifference = hidingTimeOf(version) - hidingTimeOf(other)
-    if (isNewer || hidingDifference > 0) unsentMids.push(message.mid)
+    const [later, earlier] = isNewer ? [version, other] : [other, version]
+    const latest = services.structure?.mergePlanVersions(later, earlier) ?? later
+    if (latest !== other || hidingDifference > 0) unsentMids.push(message.mid)
     const { inactive, inactiveTs } = hidingDifference > 0 ? version : other
-    const latest = isNewer ? version : other
     return hidingDifference ? { ...latest, inactive, inactiveTs } : latest
   }
   thread.messages = mergeMessages(myMessages, theirMessages)
