@@ -3,9 +3,9 @@ import { services } from '../kernel/services'
 import { type ChatMessage, hasFailed } from '../threads/message'
 import type { Thread } from '../threads/thread'
 
-/** The text of a message. For a card, it is the text that models read instead. */
-export const messageText = ({ promptText, isHtml, content = '' }: ChatMessage) =>
-  (!isHtml && content) || (promptText ?? plainText(content))
+/** The text of a message. For a card, it is the text that models read instead. That of a plan isn't HTML, even with `isHtml`. */
+export const messageText = ({ promptText, isHtml, estrutura, content = '' }: ChatMessage) =>
+  ((!isHtml || !!estrutura) && content) || (promptText ?? plainText(content))
 
 /** The messages of people and models, without hidden, unfinished and failed ones. */
 export const conversationOf = (thread: Thread) =>
