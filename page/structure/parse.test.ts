@@ -37,6 +37,19 @@ test('a plan may lack its approach or its branches, but not both', () => {
   }
 })
 
+test('texts that a model has split into lists and objects are kept', () => {
+  const answer = {
+    ramos: [{ nome: 'Obra', detalhe: ['Piso', { parede: 'Tinta' }] }],
+    perguntas: [{ pergunta: 'Quem paga?' }],
+    passos: [{ passo: 'Pintar', prazo: 'sexta', feito: false, custo: null }, {}],
+  }
+  expect(parseEstruturaJson(JSON.stringify(answer))).toMatchObject({
+    ramos: [{ nome: 'Obra', detalhe: 'Piso — Tinta' }],
+    perguntas: ['Quem paga?'],
+    passos: ['Pintar — sexta'],
+  })
+})
+
 test.each([
   ['/estruturar', { cmd: 'estrutura', clean: '' }],
   [' /ESTRUTURAR  lançar\no app ', { cmd: 'estrutura', clean: 'lançar\no app' }],

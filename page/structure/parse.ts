@@ -1,7 +1,14 @@
 import { jsonIn } from '../../common/json'
 import type { Branch, StructurePlan } from './plan'
 
-const text = (value: unknown) => (typeof value === 'object' ? '' : String(value ?? '').trim())
+const text = (value: unknown): string => {
+  if (typeof value === 'string' || typeof value === 'number') return String(value).trim()
+  // In place of a text, models also write a list, or an object such as {"passo": "Pintar", "prazo": "sexta"}.
+  return Object.values(value ?? {})
+    .map(text)
+    .filter(Boolean)
+    .join(' — ')
+}
 const texts = (value: unknown) => (Array.isArray(value) ? value.map(text).filter(Boolean) : [])
 
 const branch = (item: unknown): Branch => {
