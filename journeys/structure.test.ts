@@ -268,12 +268,19 @@ test('what a person changes in a plan on two devices is all kept, also while it 
   await waitForReply(page)
 
   const remake = later(says('{"resumo": "De novo", "ramos": ["Carro"]}'))
-  api.answer = remake
+  const oldRun = later(says('Passagens compradas.'))
+  api.answer = asked => (isPlan(asked) ? remake : asked.body.stream ? oldRun : says('Resumo.'))(asked)
   await card(page).getByRole('button', { name: 'Refazer estrutura' }).click()
   await detail(phone).fill('Com cabine')
   await expect.poll(() => detail(page).inputValue(), { timeout: 30_000 }).toBe('Com cabine')
+  await card(phone).getByRole('button', { name: 'Executar análise completa' }).click()
+  await conversation(phone).getByText('▶️ Executar análise completa').last().waitFor()
   remake.now()
   for (const one of [page, phone]) await expect.poll(() => branchNames(one), { timeout: 30_000 }).toEqual(['Carro'])
+  // The new plan doesn't count as done because the old one was.
+  oldRun.now()
+  await conversation(page).getByText('Passagens compradas.').waitFor()
+  expect(await card(phone).getByText('executado').count()).toBe(0)
   await conversation(phone).getByRole('button', { name: 'Desfazer' }).click()
   for (const one of [page, phone]) {
     await expect.poll(() => detail(one).inputValue(), { timeout: 30_000 }).toBe('Com cabine')

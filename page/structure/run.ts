@@ -44,9 +44,10 @@ export const executarRamoEstrutura = (thread: Thread, message: ChatMessage, at: 
 /** Notes on a plan what was run, once the answer is complete. */
 export const noteRun = ({ request: { thread }, message }: CompleteAnswer) => {
   const earlier = thread!.messages.slice(0, thread!.messages.indexOf(message))
-  const runs = earlier.findLast(isPrompt)?.runs
+  const { runs, ts } = earlier.findLast(isPrompt) ?? {}
   const planned = runs && earlier.find(({ mid }) => mid === runs.mid)
-  if (!planned?.estrutura) return
+  // On another device, a new plan may have taken the place of the one that was run.
+  if (!planned?.estrutura || ts! < (planOf(planned).refeitoTs ?? 0)) return
   editPlan(thread!, planned, () => ({ executado: runs!.executado }))
   saveEdits()
 }
