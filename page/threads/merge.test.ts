@@ -114,6 +114,24 @@ test.each([
   }
 })
 
+test('a summary that a person has written is kept if a model has extended the old one on another device', () => {
+  const old = { texto: 'Old', em: 10, manual: true }
+  const written = { texto: 'By hand', em: 20, manual: true }
+  const extended = { texto: 'Old, and more', em: 30, written: old }
+  const before = threadOf('q1', { autoResumo: old, sentTs: 1 })
+  for (const [here, there] of [
+    [written, extended],
+    [extended, written],
+  ]) {
+    for (const updatedTs of [90, 110]) {
+      const mine = { ...structuredClone(before), autoResumo: here, updatedTs }
+      noteChanges(mine, before)
+      const theirs = threadOf('q1', { autoResumo: there })
+      expect(mergeThreads(mine, theirs, mine.unsent!.fields).autoResumo).toEqual(written)
+    }
+  }
+})
+
 test('stars, favourites and prompts follow their messages', () => {
   const prompt = (at: number) => ({ summary: `${at}`, timestamp: '', messageIndex: at })
   const mine = threadOf('q1 a2 q7 a8', { ratings: { 1: 5, 3: 4 }, activities: [prompt(0), prompt(2)] })

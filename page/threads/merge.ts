@@ -57,13 +57,18 @@ const mergeFiles = (preferred: Thread, other: Thread, removed: Record<string, nu
 export const joinTags = (first: string[], second: string[], wasEarlier: (tag: string) => boolean) =>
   [...new Set([...first, ...second])].filter(tag => !wasEarlier(tag) || (first.includes(tag) && second.includes(tag)))
 
+/** When a person last wrote the summary, in ms; 0 if only models did. */
+const summaryWrittenAt = ({ autoResumo: summary }: Thread) => (summary?.manual ? summary.em : summary?.written?.em) ?? 0
+
 /**
  * Merges two copies of a thread. `theirs` is the one that others have too: the cloud's, or what another window has stored.
  *
- * No message or file is lost, unless it was deleted after its last change. Of two versions of a message, the later one wins.
+ * No message or file is lost, unless it was deleted after its last change. Of two versions of a message, the later one wins; of two
+ * versions of a plan, each later text does.
+ *
  * Other fields come from `theirs`, unless they were changed only here, or here last: `changed` lists the fields that were changed
  * here, with the hashes of their earlier values. Without it, the later copy wins. If both have changed the instruction, the tags,
- * the stars or the favourites, these are combined.
+ * the stars or the favourites, these are combined. Of two summaries, the one that a person wrote last counts.
  *
  * `unsent` of the result is what `theirs` lacks.
  */
@@ -86,6 +91,12 @@ export const mergeThreads = (mine: Thread, theirs: Thread, changed?: Record<stri
   }
   if (haveBothChanged('tags')) {
     thread.tags = joinTags(mine.tags, theirs.tags, tag => wasEarlier('tags', tag))
+  }
+
+  const [writtenHere, writtenThere] = [mine, theirs].map(summaryWrittenAt)
+  // A model's update of the earlier summary may be later.
+  if (haveBothChanged('autoResumo') && writtenHere !== writtenThere) {
+    thread.autoResumo = (writtenHere > writtenThere ? mine : theirs).autoResumo
   }
 
   const removed = latestTimes(theirs.removed, mine.removed)
