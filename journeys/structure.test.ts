@@ -192,6 +192,16 @@ test('a plan appears in the thread that asked, can be stopped, and counts as don
   const trail = page.getByRole('dialog')
   await trail.getByText('Contratada.').waitFor({ state: 'attached' })
   expect(await trail.textContent()).not.toContain('Feito.')
+  await page.keyboard.press('Escape')
+
+  // What is being typed in another thread's plan when a run ends is saved, too.
+  const run = later(says('De novo.'))
+  api.answer = asked => (asked.body.stream ? run : says('Resumo.'))(asked)
+  await card(page).getByRole('button', { name: 'Executar análise completa' }).click()
+  await openThread(page, 'Lançar: o app?')
+  await card(page).getByTitle('Nome do ramo').first().fill('Leitoras de contos')
+  run.now()
+  await expect.poll(() => isStored(page, 'Leitoras de contos')).toBe(true)
 })
 
 test('after a reload, asking again still asks for a template or a plan', async () => {

@@ -24,6 +24,8 @@ export const editPlan = (
   message: ChatMessage,
   change: (plan: StructurePlan) => Partial<StructurePlan>,
 ) => {
+  // A run of another thread's plan may end while the person is typing here.
+  if (pending?.thread !== thread) saveEdits()
   services.coop?.beforePlanEdit(thread, message)
   const plan = planOf(message)
   setPlan(message, { ...plan, ...change(plan) })
