@@ -65,6 +65,10 @@ test.each([
     '`2**3**4` e `**kwargs`',
     '<code class="inline-code">2&#42;&#42;3&#42;&#42;4</code> e <code class="inline-code">&#42;&#42;kwargs</code>',
   ],
+  ['entre 10**3 e 10**6, ou (a+b)**2 e **2**', 'entre 10**3 e 10**6, ou (a+b)**2 e <b>2</b>'],
+  ['0,45*** e 0,30***, -1** (2**), **3***', '0,45*** e 0,30***, -1** (2**), <b>3</b>*'],
+  ['*** p<0,01, ** p<0,05, * p<0,1. **Fonte: **eu', '*** p<0,01, ** p<0,05, * p<0,1. <b>Fonte: </b>eu'],
+  ['*p<0,1; **p<0,05; ***p<0,01', '*p<0,1; **p<0,05; ***p<0,01'],
   ['**use `x` já**', '<b>use <code class="inline-code">x</code> já</b>'],
   [
     '[a](https://x.y/b) [c](ftp://x)',
@@ -79,7 +83,7 @@ test.each([
   ['[a](http://x/(b) (c)', '<a href="http://x/(b" target="_blank" rel="noopener noreferrer">a</a> (c)'],
 ])('a line is formatted: %s', (text, html) => expect(mdInline(text)).toBe(html))
 
-test.each(['[', '](http', '[a](http://(', '[a](http://b()', '`', '*', '**a', '~~', '| - ', '<!--'])(
+test.each(['[', '](http', '[a](http://(', '[a](http://b()', '`', '*', '**a', '** ', '~~', '| - ', '<!--'])(
   'a line of nothing but %j does not hang',
   mark => expect(renderMarkdown(mark.repeat(60_000 / mark.length))).toBeTruthy(),
 )

@@ -55,6 +55,20 @@ const withLinks = (text: string) => {
   return html + text.slice(done)
 }
 
+/** Excludes stars that belong to the value before them, as in 10**6 or 0.45** (an estimate that is significant). */
+const NOT_OF_VALUE = /(?<![\w)]\*{0,2}(?=\*{2,3}[\d\s.,;:)]))/.source
+
+const BOLD_ITALIC = new RegExp(`${NOT_OF_VALUE}\\*\\*\\*([^*\\n]+)\\*\\*\\*`, 'g')
+
+/**
+ * Either both marks touch the text between them, or neither is part of a longer row of stars. Otherwise, a table's legend such
+ * as "*** p < 0.01, ** p < 0.05" would lose its stars.
+ */
+const BOLD = new RegExp(
+  `${NOT_OF_VALUE}(?:\\*\\*(?!\\s)([^*\\n]+)(?<!\\s)\\*\\*|(?<!\\*)\\*\\*([^*\\n]+)\\*\\*(?!\\*))`,
+  'g',
+)
+
 /** Formats the text of a line, which must be escaped already. Inside code, no mark has a meaning. */
 export const mdInline = (text: string): string => {
   if (!/[`*~]|\]\(/.test(text)) return text
@@ -65,8 +79,8 @@ export const mdInline = (text: string): string => {
         (_, code: string) =>
           `<code class="inline-code">${code.replace(/[*~[\]]/g, mark => `&#${mark.charCodeAt(0)};`)}</code>`,
       )
-      .replace(/\*\*\*([^*\n]+)\*\*\*/g, '<b><i>$1</i></b>')
-      .replace(/\*\*([^*\n]+)\*\*/g, '<b>$1</b>')
+      .replace(BOLD_ITALIC, '<b><i>$1</i></b>')
+      .replace(BOLD, '<b>$1$2</b>')
       // Chinese and Japanese put no spaces around their words.
       .replace(
         /(^|[\s([{\u3000-\u9fff\uff00-\uffef])\*(?!\s)([^*\n]+)(?<!\s)\*(?=[\s)\]}.,;:!?\u3000-\u9fff\uff00-\uffef]|$)/g,
