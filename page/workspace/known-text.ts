@@ -24,7 +24,7 @@ const isBrokenOff = ({ content = '', failure, isStreaming }: ChatMessage, code: 
   if (!failure && !isStreaming) return false
   // After a complete block, the last part is an empty text.
   const last = partirFences(`${content}\n`).at(-1)
-  return last?.type === 'code' && last.code.startsWith(code.trimEnd())
+  return last?.type === 'code' && last.code.trim().startsWith(code.trim())
 }
 
 /**

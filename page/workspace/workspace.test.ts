@@ -148,7 +148,7 @@ test.each([
 ])('whether a reply’s code may replace %s', (_, version, reason) => {
   const reads = (place: string, version: string, isPart = false) =>
     newMessage({ role: 'user', isWorkspaceContext: true, knownText: { place, version, isPart } })
-  const reply = newMessage({ role: 'ai', content: 'Assim:\n```js\num\n```\ne\n```js\ndois\n' })
+  const reply = newMessage({ role: 'ai', content: 'Assim:\n```js\num\n```\ne\n```js\n\n  dois\n' })
   const messages = [
     reads('/site/a.js', 'a1'),
     reads('/site/src/../a.js', 'a2'),
