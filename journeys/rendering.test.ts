@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import type { Locator, Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
 import { conversation, goToGrid, newThread, openThread, promptBox, rate, send, waitForReply } from './conversation'
@@ -200,6 +201,26 @@ test('a preview runs the model’s page, which can’t reach the program', async
   await page.frameLocator('.file-preview iframe').getByText('null fechado').waitFor()
   await page.mouse.move(0, 0)
   expect(alerts).toBe(2)
+})
+
+test('previewed rows are saved as they are under the name of a table, and not as a page', async () => {
+  const rows = 'Loja;Valor\n"Sul & <Norte>";1.234,50'
+  api.answer = says(`${F}csv\n${rows}\n${F}`)
+  await send(page, 'Em CSV')
+  await waitForReply(page)
+  await reply().getByRole('button', { name: 'Preview' }).click()
+  await page.getByRole('button', { name: 'Salvar em Arquivos da Thread' }).click()
+  await page.getByLabel('Nome do arquivo:').last().fill('lojas.csv')
+  await page.getByRole('button', { name: 'Salvar', exact: true }).click()
+  await page.getByRole('button', { name: 'Fechar' }).click()
+  const file = page.locator('.files-panel').getByRole('listitem').filter({ hasText: 'lojas.csv' })
+  const downloading = page.waitForEvent('download')
+  await file.getByRole('button', { name: 'Baixar arquivo original' }).click()
+  expect(readFileSync(await (await downloading).path(), 'utf8')).toBe(rows)
+  await file.getByRole('button', { name: 'Adicionar arquivo ao prompt' }).click()
+  await send(page, 'Some')
+  await waitForReply(page)
+  expect(api.requests.findLast(({ body }) => body.stream)!.question).toContain(rows)
 })
 
 test('stars, favourites and a rewind stay with the thread', async () => {

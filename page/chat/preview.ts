@@ -69,7 +69,7 @@ const showPreview = (text: string, thread?: Thread) => {
         ? () =>
             wordButton(
               t('Salvar em Arquivos da Thread'),
-              () => documents.saveToFiles(thread, fileFromText(text)),
+              () => documents.saveToFiles(thread, fileFromText(text), isPage(text) ? undefined : text),
               '',
               'save',
             )

@@ -16,17 +16,22 @@ const ENDINGS: Record<string, string> = {
   'text/html': 'html',
 }
 
-/** Saves what a model has made as a file of the thread, under a name that the person gives. Resolves to null if it isn't saved. */
-export const saveToFiles = async (thread: Thread, blob: Blob): Promise<ThreadAttachment | null> => {
-  const type = blob.type.split(';')[0]
-  const isText = type === 'text/html' || type === 'image/svg+xml'
-  const ending = ENDINGS[type] ?? 'png'
+/**
+ * Saves what a model has made as a file of the thread, under a name that the person gives. Resolves to null if it isn't saved. If
+ * `made` is a page that only shows a plain text, any name but that of a page saves the text itself, such as the rows of a CSV.
+ */
+export const saveToFiles = async (thread: Thread, made: Blob, plainText?: string): Promise<ThreadAttachment | null> => {
+  const madeType = made.type.split(';')[0]
+  const isText = madeType === 'text/html' || madeType === 'image/svg+xml'
+  const ending = ENDINGS[madeType] ?? 'png'
   const day = new Date().toISOString().slice(0, 10)
   const typedName = isText
     ? await vxPrompt(t('Nome do arquivo:'), `gerado-${day}.${ending}`)
     : await vxPrompt(t('Nome da imagem:'), `imagem-gerada-${day}.${ending}`)
   if (!typedName?.trim()) return null
   const name = typedName.includes('.') ? typedName.trim() : `${typedName.trim()}.${ending}`
+  const isPlain = plainText !== undefined && madeType === 'text/html' && !/\.html?$/i.test(name)
+  const blob = isPlain ? new Blob([plainText], { type: 'text/plain' }) : made
   const text = isText ? await blob.text() : null
   const storageId = await storeBytes(blob, name, 'gen')
   if (!storageId && !text) {
@@ -35,7 +40,7 @@ export const saveToFiles = async (thread: Thread, blob: Blob): Promise<ThreadAtt
   }
   const file = addRecord(
     thread,
-    { name, type },
+    { name, type: isPlain ? blob.type : madeType },
     {
       content: text && shortened(text, MAX_STORED_CHARS).text,
       contentLength: text?.length ?? blob.size,
