@@ -1,5 +1,14 @@
 import { expect, test } from 'vitest'
-import { revealAll, revealHidden, shownAddress } from './text'
+import { beginning, revealAll, revealHidden, shownAddress } from './text'
+
+test.each([
+  ['R$ 1.234.567,89', 8, 'R$ '],
+  ['R$ 1.234, e mais', 8, 'R$ 1.234'],
+  ['Em 2026. Fim', 7, 'Em 2026'],
+  ['2 😀', 3, '2 '],
+])('the beginning of %j holds no half number or emoji', (text, length, start) => {
+  expect(beginning(text, length)).toBe(start)
+})
 
 test.each([
   ['cat ação.txt | grep "família 👨‍👩‍👧"\r\n\tls', 'cat ação.txt | grep "família 👨‍👩‍👧"\r\n\tls'],

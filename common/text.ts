@@ -4,8 +4,16 @@ export const fillPlaces = (text: string, values?: Record<string, unknown>): stri
     ? text.replace(/\{([^{}]+)\}/g, (place, name) => (Object.hasOwn(values, name) ? String(values[name]) : place))
     : text
 
-/** The first `length` characters of a text, without half an emoji at the end, which some programs refuse. */
-export const beginning = (text: string, length: number) => text.slice(0, length).replace(/\p{Surrogate}$/u, '')
+/**
+ * The first `length` characters of a text, without half an emoji at the end, which some programs refuse, and without half a number:
+ * 1.234 is not 1.234.567.
+ */
+export const beginning = (text: string, length: number) => {
+  const start = text.slice(0, length).replace(/\p{Surrogate}$/u, '')
+  const isInNumber = /^[.,]?\d/.test(text.slice(length, length + 2))
+  const half = isInNumber && start.slice(-30).match(/\d[\d.,]*$/)
+  return half ? start.slice(0, -half[0].length) : start
+}
 
 /** Removes the middle of a text that is too long, since its beginning and its end say most. `mark` takes the middle's place. */
 export const cutMiddle = (text: string, maxChars: number, mark: string) => {

@@ -33,6 +33,7 @@ test.each([
 test('a summary is stored without the quotes and markers that models put around it', async () => {
   expect((await summarise(long, '- "Uma \'frase\'." \n')).resumo).toBe("Uma 'frase'.")
   expect((await summarise(long, 'b'.repeat(300))).resumo).toHaveLength(240)
+  expect((await summarise(long, `${'b '.repeat(118)}1.234.567`)).resumo).toBe('b '.repeat(118))
   expect((await summarise(long, '[[RESUMO]] "" ')).resumo).toBeUndefined()
   expect((await summarise(long, 'regenerated')).resumo).toBeUndefined()
 })

@@ -1,4 +1,5 @@
 import { PROMPT_CHARS, REPLY_CHARS } from '../../common/side-jobs'
+import { beginning } from '../../common/text'
 import { withoutMarkers } from '../content/markers'
 import { type ChatMessage, isPrompt } from '../threads/message'
 import { saveThread } from '../threads/store'
@@ -35,12 +36,9 @@ export const maybeGenerateResumo = async (
   const prompt = thread.messages
     .slice(0, thread.messages.indexOf(message))
     .findLast(one => isPrompt(one) && !one.isHtml && one.content?.trim())
-  const answer = await ask((prompt?.content ?? '').slice(0, PROMPT_CHARS), content.slice(0, REPLY_CHARS)).catch(
-    () => '',
-  )
-  const summary = withoutMarkers(answer)
-    .replace(/^["'\s-]+|["'\s]+$/g, '')
-    .slice(0, MAX_SUMMARY_CHARS)
+  const asked = beginning(prompt?.content ?? '', PROMPT_CHARS)
+  const answer = await ask(asked, beginning(content, REPLY_CHARS)).catch(() => '')
+  const summary = beginning(withoutMarkers(answer).replace(/^["'\s-]+|["'\s]+$/g, ''), MAX_SUMMARY_CHARS)
   // Meanwhile the reply may have been replaced, or another device may have added a summary.
   if (!summary || message.content !== content || !needsSummary(message) || !thread.messages.includes(message)) return
   message.resumo = summary

@@ -1,3 +1,4 @@
+import { beginning } from '../../common/text'
 import { plainText } from '../content/plain'
 import { services } from '../kernel/services'
 import { type ChatMessage, hasFailed } from '../threads/message'
@@ -36,6 +37,6 @@ export const transcript = (messages: ChatMessage[], maxChars: number, assistant 
   messages
     .map(message => {
       const text = messageText(message).replace(/\s+/g, ' ').trim()
-      return `${message.role === 'user' ? 'Usuário' : assistant}: ${text.slice(0, maxChars)}`
+      return `${message.role === 'user' ? 'Usuário' : assistant}: ${beginning(text, maxChars)}`
     })
     .join('\n')

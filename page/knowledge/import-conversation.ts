@@ -1,3 +1,4 @@
+import { beginning } from '../../common/text'
 import { messageText } from '../chat/transcript'
 import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
@@ -14,7 +15,9 @@ const transcriptOf = (messages: ChatMessage[]) => {
   const text = messages
     .map(message => `## ${message.role === 'user' ? 'Usuário' : 'Assistente'}\n\n${messageText(message).trim()}`)
     .join('\n\n')
-  return text.length > MAX_TRANSCRIPT_CHARS ? `${text.slice(0, MAX_TRANSCRIPT_CHARS)}\n\n…(truncado por tamanho)` : text
+  return text.length > MAX_TRANSCRIPT_CHARS
+    ? `${beginning(text, MAX_TRANSCRIPT_CHARS)}\n\n…(truncado por tamanho)`
+    : text
 }
 
 /** Adds the conversation and the knowledge of one thread to the knowledge of another. */
