@@ -288,6 +288,16 @@ BT /F 10 Tf 20 130 Td (Monitora) Tj 260 0 Td (2018) Tj ET`),
     '\n-R$ 1.234,50 | R$ 1.234,50 | R$ 0,00 | 7 D',
   ],
   [
+    'cells that are struck out as such',
+    'a.xlsx',
+    workbook(
+      '<row><c t="s" s="1"><v>0</v></c><c s="1"><v>900</v></c><c s="2"><v>800</v></c><c s="3"><v>700</v></c></row>',
+      '<si><t>Cabo</t></si>',
+      '<fonts><font/><font><strike/></font><font><strike val="0"/></font></fonts><cellXfs><xf/><xf fontId="1"/><xf fontId="2"/><xf/></cellXfs><dxfs><dxf><font><strike/></font></dxf></dxfs>',
+    ),
+    '\n~~Cabo~~ | ~~900~~ | 800 | 700',
+  ],
+  [
     'a row below hundreds of thousands of empty, formatted ones',
     'a.xlsx',
     workbook(

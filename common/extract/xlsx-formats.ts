@@ -20,19 +20,24 @@ const localDates = (language: string) => {
 const withoutCountry = (code: string) =>
   isDateFormat(code) ? code : code.replace(/\[\$([^\]-]*)-[\da-f]+\]/gi, (_, currency) => currency && `"${currency}"`)
 
-/** Returns a function that shows a number as the workbook does: 46083 may be a date, 0.125 a percentage. */
-export const newCellFormatter = async (pack: Package, from1904: boolean, language: string) => {
+/** Reads how the workbook shows its cells. */
+export const readCellFormats = async (pack: Package, from1904: boolean, language: string) => {
   const codes = localDates(language)
-  const styles: number[] = []
-  let inCells = false
+  const styles: { format: number; isStruck: boolean }[] = []
+  /** For each font, whether it strikes out its text. */
+  const fonts: boolean[] = []
+  let list = ''
   await walkXml(pack.read('xl/styles.xml'), {
-    open(name, { numFmtId, formatCode }) {
+    open(name, { numFmtId, formatCode, fontId, val }) {
       if (name === 'numFmt' && formatCode) codes.set(Number(numFmtId), withoutCountry(formatCode))
-      else if (name === 'cellXfs') inCells = true
-      else if (name === 'xf' && inCells) styles.push(Number(numFmtId ?? 0))
+      else if (name === 'fonts' || name === 'cellXfs') list = name
+      else if (name === 'font' && list === 'fonts') fonts.push(false)
+      else if (name === 'strike' && list === 'fonts') fonts[fonts.length - 1] = !/^(0|false)$/.test(val)
+      else if (name === 'xf' && list === 'cellXfs')
+        styles.push({ format: Number(numFmtId ?? 0), isStruck: !!fonts[Number(fontId ?? 0)] })
     },
     close(name) {
-      if (name === 'cellXfs') inCells = false
+      if (name === list) list = ''
     },
   })
   const digits = new Intl.NumberFormat('en-US', { useGrouping: false, maximumSignificantDigits: 15 })
@@ -40,11 +45,12 @@ export const newCellFormatter = async (pack: Package, from1904: boolean, languag
   const [, decimalSign] = format('0.0', 0, { locale: language })
   const plain = (number: number) => digits.format(number).replace('.', decimalSign)
 
-  return (value: string | boolean, style: number): string => {
+  /** Shows a value as the workbook does: 46083 may be a date, 0.125 a percentage. */
+  const formatCell = (value: string | boolean, style: number): string => {
     if (typeof value === 'boolean') return format('General', value, { locale: language })
     const number = Number(value)
     if (value === '' || !Number.isFinite(number)) return value
-    const code = codes.get(styles[style]) ?? getFormatFromId(styles[style] ?? 0) ?? 'General'
+    const code = codes.get(styles[style]?.format) ?? getFormatFromId(styles[style]?.format ?? 0) ?? 'General'
     if (/^(general|@)$/i.test(code)) return plain(number)
     const shifted = from1904 && isDateFormat(code) ? number + DAYS_1904 : number
     const show = (one: number) => format(code, one, { locale: language, throws: false, invalid: plain(number) }).trim()
@@ -54,4 +60,6 @@ export const newCellFormatter = async (pack: Package, from1904: boolean, languag
       number < 0 && /^[^-(]*[1-9]/.test(text) && formatColor(code, number, { throws: false }) && text === show(-number)
     return isToldByColor ? `-${text}` : text
   }
+
+  return { formatCell, isStruck: (style: number) => !!styles[style]?.isStruck }
 }

@@ -1,5 +1,5 @@
 import { formatNumber, inOneLine, MAX_TEXT, type ReadingOptions, type ReadResult } from './document'
-import { newCellFormatter } from './xlsx-formats'
+import { readCellFormats } from './xlsx-formats'
 import { walkXml } from './xml'
 import type { Package } from './zip'
 
@@ -16,6 +16,8 @@ interface Cell {
   column: number
   /** The text, or an index into the shared strings. */
   value: string | number
+  /** Whether it is struck out, such as an item that was cancelled. */
+  isStruck: boolean
 }
 
 interface Row {
@@ -86,7 +88,7 @@ async function* filledRows(pack: Package, part: string) {
 const readSheet = async (
   pack: Package,
   { name, part }: { name: string; part: string },
-  formatCell: (value: string | boolean, style: number) => string,
+  { formatCell, isStruck }: Awaited<ReturnType<typeof readCellFormats>>,
   maxCells: number,
 ): Promise<Sheet> => {
   const sheet: Sheet = { name, rows: [], cells: 0, total: 0, isCut: false }
@@ -127,7 +129,8 @@ const readSheet = async (
               : !cell.t || /^[nb]$/.test(cell.t)
                 ? formatCell(cell.t === 'b' ? value === '1' : value, Number(cell.s ?? 0))
                 : value
-        if (shown !== '' && !sheet.isCut && row.cells.length < MAX_COLUMNS) row.cells.push({ column, value: shown })
+        if (shown !== '' && !sheet.isCut && row.cells.length < MAX_COLUMNS)
+          row.cells.push({ column, value: shown, isStruck: isStruck(Number(cell.s ?? 0)) })
       } else if (element === 'row' && row.cells.length) {
         sheet.rows.push(row)
         sheet.cells += row.cells.length
@@ -174,12 +177,13 @@ const sheetText = ({ name, rows, total, isCut }: Sheet, strings: Map<number, str
   let lastRow = 0
   for (const { number, cells } of rows) {
     const values: string[] = []
-    for (const { column, value } of cells) {
+    for (const { column, value, isStruck } of cells) {
       const text = typeof value === 'number' ? (strings.get(value) ?? '') : value
       const place = places.get(column)!
       room -= text.length + 3 * (place - values.length)
       if (room < 0) break
-      values[place] = inOneLine(text)
+      const line = inOneLine(text)
+      values[place] = isStruck && line ? `~~${line}~~` : line
     }
     if (room < 0) break
     lastRow = number
@@ -201,11 +205,11 @@ export const readXLSX = async (
   { onProgress, language }: ReadingOptions,
 ): Promise<ReadResult> => {
   const { sheets: parts, from1904 } = await sheetParts(pack)
-  const formatCell = await newCellFormatter(pack, from1904, language)
+  const formats = await readCellFormats(pack, from1904, language)
   const sheets: Sheet[] = []
   let room = MAX_CELLS
   for (const part of parts) {
-    const sheet = await readSheet(pack, part, formatCell, room)
+    const sheet = await readSheet(pack, part, formats, room)
     room -= sheet.cells
     sheets.push(sheet)
     onProgress?.(sheets.length / (parts.length + 1))
