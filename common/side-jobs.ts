@@ -4,6 +4,7 @@ import { exactText } from './field'
 import { jsonIn } from './json'
 import { jsonLanguageRule, LANGUAGES, type Language } from './reply-language'
 import { route } from './route'
+import { beginning } from './text'
 import { withoutThoughts } from './thoughts'
 import { metaFormat, readMeta, type ThreadMeta } from './thread-meta'
 
@@ -92,7 +93,7 @@ export interface SideJobResults {
 const readers: { [Job in keyof SideJobResults]: (answer: string) => SideJobResults[Job] } = {
   name: readMeta,
   sentence: answer => answer.trim().slice(0, 300),
-  summary: answer => answer.trim().slice(0, SUMMARY_CHARS),
+  summary: answer => beginning(answer.trim(), SUMMARY_CHARS),
   style(answer) {
     const { diretriz } = jsonIn(answer) ?? {}
     return typeof diretriz === 'string' ? diretriz.trim().slice(0, 900) : ''

@@ -33,7 +33,7 @@ const readText = async (file: File): Promise<PastedFile> => {
   return {
     tipo: 'texto',
     name: nameOf(file, false),
-    text: text.slice(0, CON_PASTE_MAX),
+    text,
     truncado: length > CON_PASTE_MAX,
   }
 }

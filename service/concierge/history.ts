@@ -1,6 +1,7 @@
 import { mergeSameRoles } from '../../common/alternate-roles'
 import type { ModelMessage } from '../../common/chat'
 import { type ConciergeEntry, limitPictures, PASTED_FILE_PREFIX } from '../../common/concierge'
+import { beginning } from '../../common/text'
 import { textOf } from '../models/message'
 
 /** How much of a conversation a model is given. */
@@ -28,7 +29,7 @@ const withShorterFiles = (entries: ConciergeEntry[], characters: number): Concie
   const share = Math.max(0, 1 - excess / lengthOf(texts.flatMap(filesIn)))
   const cut = (text: string) => {
     const [question, ...files] = text.split(PASTED_FILE_PREFIX)
-    return [question, ...files.map(file => `${file.slice(0, file.length * share)}\n[…]\n\n`)].join(PASTED_FILE_PREFIX)
+    return [question, ...files.map(file => `${beginning(file, file.length * share)}\n[…]\n\n`)].join(PASTED_FILE_PREFIX)
   }
   return entries.map((entry, at) => {
     if (at < first) return entry

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import type { SEARCH_KINDS, SearchProvider, saveSearch } from '../../common/console/platform'
 import type { ValidBody } from '../../common/route'
+import { beginning } from '../../common/text'
 import { Refusal } from '../api/refusal'
 import { readJson } from '../json'
 import { report } from '../log'
@@ -76,7 +77,7 @@ export const openSearchServices = async (store: Store, keys: KeyBox, outside: Ou
       const url = URL.canParse(link, address) ? new URL(link, address) : null
       if (!url || !/^https?:$/.test(url.protocol) || !text) return []
       return [
-        { title: title.slice(0, 300), url: url.href, text: text.slice(0, MAX_PAGE_CHARS), date: date.slice(0, 30) },
+        { title: title.slice(0, 300), url: url.href, text: beginning(text, MAX_PAGE_CHARS), date: date.slice(0, 30) },
       ]
     })
   }
