@@ -80,7 +80,12 @@ test('dropped files are read and sent with prompts, also after a reload', async 
       visionModel: 'modelo-que-vê',
     }),
   })
-  const page = await (await newDevice()).newPage()
+  // The browser speaks English, but Ana and the model speak Portuguese: for them, 1.234 is more than a thousand.
+  const page = await (await newDevice({ locale: 'en-US' })).newPage()
+  await page.goto(service.url)
+  // The first start on a device clears its storage.
+  await page.waitForFunction(() => localStorage.getItem('velmora-install'))
+  await page.evaluate(() => localStorage.setItem('velmora-lang', '{"lang":"pt","country":"BR"}'))
   await signInNewAccount(page, service.url, ana, service.invite)
   await newThread(page, 'Contrato')
 
@@ -129,7 +134,12 @@ test('dropped files are read and sent with prompts, also after a reload', async 
 
   await openThread(page, 'Contrato')
   const sent = await ask('Quem cuida da praia?')
-  for (const part of ['O guarda-vidas cuida da praia', 'data:image/png;base64,', 'converta para .xlsx']) {
+  for (const part of [
+    'R$ 1.234,50',
+    'O guarda-vidas cuida da praia',
+    'data:image/png;base64,',
+    'converta para .xlsx',
+  ]) {
     expect(sent).toContain(part)
   }
   const widths = [...sent.matchAll(/data:image\/jpeg;base64,([^"]+)/g)].map(([, data]) => {

@@ -1,6 +1,7 @@
 import { untilAborted } from '../../../common/delay'
 import { getFileCategory } from '../../../common/extract/category'
 import { type DocumentText, REASONS } from '../../../common/extract/document'
+import { i18nLocale } from '../../kernel/language'
 import type { FromWorker, ToWorker } from './worker'
 
 export { FILE_TYPE_META, type FileCategory, getFileCategory } from '../../../common/extract/category'
@@ -103,7 +104,7 @@ export const readFileContent = async (
         reportMissingPart()
         resolve(nothing(REASONS.notLoaded))
       }
-      worker.postMessage({ file, most } satisfies ToWorker)
+      worker.postMessage({ file, most, language: i18nLocale() } satisfies ToWorker)
     })
     return await untilAborted(reading, signal)
   } finally {

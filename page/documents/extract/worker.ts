@@ -7,6 +7,8 @@ export interface ToWorker {
   file: File
   /** The maximum number of characters. */
   most: number
+  /** The locale in which the numbers and dates of workbooks are written. */
+  language: string
 }
 
 /** The text is sent in pieces before the result. */
@@ -17,9 +19,9 @@ const PIECE_CHARS = 500_000
 
 const tell = (message: FromWorker) => postMessage(message)
 
-addEventListener('message', async ({ data: { file, most } }: MessageEvent<ToWorker>) => {
+addEventListener('message', async ({ data: { file, most, language } }: MessageEvent<ToWorker>) => {
   const options = {
-    language: navigator.language,
+    language,
     characterMaps: CharacterMaps,
     onProgress: (done: number) => tell({ done }),
   }
