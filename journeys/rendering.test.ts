@@ -104,6 +104,33 @@ test('a streamed reply looks the same after a reload', async () => {
   expect(arrived).toBe(await reply().innerHTML())
 })
 
+test('in a long table, larger values further down stay readable, and below the names of their columns', async () => {
+  await newThread(page, 'Tabela')
+  const row = (at: number) =>
+    at < 50 ? `| ${at} | 1,00 | 2 |` : `| Loja ${at} | R$ 12.345.678.901.234.567,89 | 1.234.567,${at} |`
+  const table = Array.from({ length: 90 }, (_, at) => row(at)).join('\n')
+  api.answer = slowly(`| Loja | Valor | Meta |\n|-|-:|-:|\n${table}\n| fim |`)
+  await send(page, 'Liste tudo')
+  /** Where the text in the second column of a row ends, and where the column does. */
+  const ends = (text: string) =>
+    reply()
+      .getByRole('row', { name: text })
+      .getByRole('cell')
+      .nth(1)
+      .evaluate(cell => {
+        const range = document.createRange()
+        range.selectNodeContents(cell)
+        return [range.getBoundingClientRect().right, cell.getBoundingClientRect().right].map(Math.round)
+      })
+  await reply().getByText('Loja 70').waitFor()
+  const [textEnd, cellEnd] = await ends('Loja 60')
+  expect(textEnd).toBeLessThan(cellEnd)
+  await waitForReply(page)
+  const column = reply().getByRole('columnheader', { name: 'Valor' })
+  const headEnd = await column.evaluate(cell => Math.round(cell.getBoundingClientRect().right))
+  await expect.poll(async () => (await ends('Loja 60'))[1]).toBe(headEnd)
+})
+
 test('a reply with hundreds of parts is complete, although only visible parts are laid out', async () => {
   await newThread(page, 'Centenas')
   const part = (at: number) => `Parte ${at}\n\n- um\n  - dois\n\n${F}js\n${CODE}\n${F}`

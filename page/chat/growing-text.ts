@@ -34,9 +34,28 @@ const nextTable = (body: Element) => {
     table.insertAdjacentHTML('afterbegin', `<colgroup>${widths.join('')}</colgroup>`)
   }
   const next = table.cloneNode() as HTMLElement
+  // Larger values than those so far make their column wider, instead of covering the next one.
+  next.style.tableLayout = 'auto'
   next.append(table.querySelector('colgroup')!.cloneNode(true), document.createElement('tbody'))
   table.after(next)
   return next.lastElementChild!
+}
+
+/** If later rows of a long table needed wider columns, makes one table of its parts, so that all values stand below their names. */
+const alignColumns = (host: Element) => {
+  for (const wrap of host.querySelectorAll('.md-table-wrap:has(table + table)')) {
+    const [first, ...others] = wrap.querySelectorAll('table')
+    const widths = [...first.rows[0].cells].map(cell => cell.offsetWidth)
+    const isAligned = ({ rows }: HTMLTableElement) =>
+      [...rows[0].cells].every((cell, at) => Math.abs(cell.offsetWidth - widths[at]) < 2)
+    if (others.every(isAligned)) continue
+    for (const table of others) {
+      first.tBodies[0].append(...table.rows)
+      table.remove()
+    }
+    first.querySelector('colgroup')?.remove()
+    first.removeAttribute('style')
+  }
 }
 
 /** Chromium searches a whole element with `dir="auto"` for each node that is added. So a long text gets these attributes last. */
@@ -154,6 +173,7 @@ const show = (host: Element, text: string, growing: boolean, read: Reader) => {
   shown.set(host, { text, language, content: growing ? content : undefined })
   if (growing || !before?.content) return
   for (const block of host.querySelectorAll<HTMLElement>('[dir]:not(table + table)')) block.dir = 'auto'
+  alignColumns(host)
   // The text is complete, so code goes back to its first line, where people begin to read.
   for (const area of host.querySelectorAll('.code-block.collapsed')) {
     if (followed.get(area) && isAtEnd(area)) area.scrollTop = 0
