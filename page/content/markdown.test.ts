@@ -25,6 +25,7 @@ test.each([
   ],
   ['1. a\n\n   - b\n   - c', /<\/ol><ul class="md-list md-deep" dir="auto"><li>b<\/li><li>c<\/li><\/ul>$/],
   ['3. a\n7. b\n8. c\n5. d', /start="3"><li>a<\/li><li value="7">b<\/li><li value="8">c<\/li><li value="5">d<\/li>/],
+  ['2025. a\n2026. b', /start="2025" style="padding-inline-start:5ch"><li>a<\/li><li>b<\/li>/],
   ['1. a\n5. b\n3. c\n1. d', /<li>a<\/li><li value="5">b<\/li><li value="3">c<\/li><li value="1">d<\/li>/],
   ['1. a\n1. b\n3. c', /<li>a<\/li><li>b<\/li><li>c<\/li>/],
   ['- a\n1. b', /^<ul class="md-list" dir="auto"><li>a<\/li><\/ul><ol class="md-list" dir="auto"><li>b<\/li><\/ol>$/],

@@ -139,11 +139,13 @@ const listItem = (line: string, isDeep: boolean) => {
   const isOpen = !isDeep && words.startsWith('[ ]')
   // The numbers go on after code or a blank line.
   const start = number && Number(number) !== 1 ? ` start="${Number(number)}"` : ''
+  // On a phone, a year would otherwise stand half outside of the screen: 025 instead of 2025.
+  const room = number?.length > 3 ? ` style="padding-inline-start:${number.length + 1}ch"` : ''
   return {
     kind: `${isOpen ? 'open ' : isDeep ? 'deep ' : ''}${tag}` as const,
     number: Number(number),
     words: isOpen ? words.slice(3).trimStart() : words,
-    open: `<${tag} class="md-list${isDeep ? ' md-deep' : ''}" dir="auto"${start}>`,
+    open: `<${tag} class="md-list${isDeep ? ' md-deep' : ''}" dir="auto"${start}${room}>`,
     close: `</${tag}>`,
   }
 }
