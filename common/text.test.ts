@@ -5,6 +5,8 @@ test.each([
   ['R$ 1.234.567,89', 8, 'R$ '],
   ['R$ 1.234, e mais', 8, 'R$ 1.234'],
   ['Em 2026. Fim', 7, 'Em 2026'],
+  ['1 234 567 ₽', 5, ''],
+  ['1000,'.repeat(20), 58, '1000,'.repeat(6)],
   ['2 😀', 3, '2 '],
 ])('the beginning of %j holds no half number or emoji', (text, length, start) => {
   expect(beginning(text, length)).toBe(start)

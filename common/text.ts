@@ -6,12 +6,13 @@ export const fillPlaces = (text: string, values?: Record<string, unknown>): stri
 
 /**
  * The first `length` characters of a text, without half an emoji at the end, which some programs refuse, and without half a number:
- * 1.234 is not 1.234.567.
+ * 1.234 is not 1.234.567, and in Russian texts, 1 234 is not 1 234 567.
  */
 export const beginning = (text: string, length: number) => {
   const start = text.slice(0, length).replace(/\p{Surrogate}$/u, '')
-  const isInNumber = /^[.,]?\d/.test(text.slice(length, length + 2))
-  const half = isInNumber && start.slice(-30).match(/\d[\d.,]*$/)
+  const isInNumber = /^(?:[.,]?\d|\p{Zs}\d{3})/u.test(text.slice(length, length + 4))
+  // In a long row of numbers, the last few go, beginning with a whole one. The space stands for the beginning of a short text.
+  const half = isInNumber && ` ${start}`.slice(-30).match(/(?<=\D)\d[\d.,\p{Zs}]*$/u)
   return half ? start.slice(0, -half[0].length) : start
 }
 
