@@ -56,6 +56,10 @@ test('code blocks in the items of a list are found, and the numbers go on after 
   expect(html).not.toContain(F)
 })
 
+test('the columns of a table in plain text stay below their names', () => {
+  expect(seen(`${F}\n\n      Jan  Fev\nSul   1    2\n\n${F}`)).toContain('<div>      Jan  Fev\nSul   1    2</div>')
+})
+
 test('a Markdown document keeps the code blocks and drawings inside it', () => {
   const html = seen(`${F}markdown\n# Guia\n${F}js\na\n${F}\n${F}\n┌─┐\n${F}\nfim\n${F}\nfora`)
   expect(count(html, 'code-block-wrapper')).toBe(1)

@@ -21,6 +21,9 @@ export interface Content {
 
 const part = (kind: Part['kind'], source: string, lang = ''): Part => ({ kind, lang, source, blocks: [] })
 
+/** The code without blank lines around it. Its first line keeps its indentation, below which the columns of a table stand. */
+const withoutBlankEnds = (code: string) => code.trimEnd().replace(/^(?:[^\S\n]*\n)+/, '')
+
 const split = (text: string): Part[] =>
   segments(text).flatMap(({ type, value }) => {
     if (type !== 'text') return part(type, value)
@@ -29,7 +32,7 @@ const split = (text: string): Part[] =>
     const html = pieces.every(piece => piece.type === 'text') && extractHtmlSegment(prose)
     if (html) return [part('text', html.before), part('code', html.code.trim(), 'html'), part('text', html.after)]
     return pieces.map(piece =>
-      piece.type === 'code' ? part('code', piece.code.trim(), piece.lang) : part('text', piece.value),
+      piece.type === 'code' ? part('code', withoutBlankEnds(piece.code), piece.lang) : part('text', piece.value),
     )
   })
 
