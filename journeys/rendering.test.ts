@@ -7,6 +7,7 @@ import {
   newDevice,
   newGate,
   newTestSequence,
+  nextFrame,
   signIn,
   signInNewAccount,
   startVelmora,
@@ -420,6 +421,9 @@ test('a phone that is turned still shows the text that was being read', async ()
     await expect.poll(async () => Math.abs((await y()) - before)).toBeLessThan(60)
   }
   await page.setViewportSize({ width: 390, height: 844 })
+  // In the first frame, the list returns to the text that was shown, and would take back a scroll before it.
+  await nextFrame(page)
+  await nextFrame(page)
   // One in the middle, one so far down that the list becomes shorter than where it stood, and one within a long paragraph.
   for (const words of ['Parágrafo 30 ', 'Parágrafo 52 ', 'metade']) {
     await conversation(page)
