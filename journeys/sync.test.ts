@@ -386,3 +386,42 @@ test('reloading a window doesn’t make an answer in another one look interrupte
   await reads(phone, 'Uma parte e o resto.')
   await second.close()
 })
+
+test('while a device asks for a failed answer again, another one waits for it instead of offering the same', async () => {
+  await Promise.all([desk, phone].map(back))
+  await newThread(desk, 'Orçamento')
+  api.answer = asked => asked.refuse(400, { error: { message: 'Sem fôlego' } })
+  await send(desk, 'Quanto custa?')
+  await card(phone, 'Orçamento').waitFor()
+  await openThread(phone, 'Orçamento')
+  const retryOn = (page: Page) => conversation(page).getByRole('button', { name: 'Tentar novamente' })
+  await retryOn(phone).waitFor()
+
+  const requests: ScriptedRequest[] = []
+  api.answer = asked => (asked.body.stream ? requests.push(asked) : says('Resumo.')(asked))
+  await retryOn(desk).click()
+  await conversation(phone).getByText('gerando...').waitFor()
+  expect(await retryOn(phone).count()).toBe(0)
+  // The page closes before the answer is there: now the other device may ask.
+  await desk.reload()
+  await retryOn(phone).click()
+  await conversation(desk).getByText('gerando...').waitFor()
+  await expect.poll(() => requests.length).toBe(2)
+  // The finished answer takes the place of "gerando...", without the old error in between.
+  await desk.evaluate(() => {
+    const offers: boolean[] = []
+    Object.assign(window, { offers })
+    new MutationObserver(() => offers.push(document.body.textContent.includes('Tentar novamente'))).observe(
+      document.body,
+      {
+        childList: true,
+        subtree: true,
+        characterData: true,
+      },
+    )
+  })
+  requests[1].say('Cem reais.')
+  requests[1].end()
+  await reads(desk, 'Cem reais.')
+  expect(await desk.evaluate(() => (window as unknown as { offers: boolean[] }).offers)).not.toContain(true)
+})

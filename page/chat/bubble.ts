@@ -62,7 +62,7 @@ export const bubbleContext = (thread: Thread, message: ChatMessage, at: number) 
   rating: thread.ratings[at] ?? 0,
   isLoved: thread.favorites.some(({ messageIndex }) => messageIndex === at),
   isUnshared: !message.isStreaming && services.coop?.isUnshared(thread, message),
-  isWrittenElsewhere: isWrittenElsewhere(message),
+  isWrittenElsewhere: isWrittenElsewhere(message) || (!!message.failure && services.sync?.isAnsweredElsewhere(message)),
   mayAnswerAgain: services.coop?.mayAnswerAgain(thread, message) !== false,
   followsAnswer: thread.messages[at - 1]?.role === 'ai',
 })

@@ -318,6 +318,7 @@ export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode, old?: 
     redraw()
     return { reason: request }
   }
+  if (old?.failure) services.sync?.noteNewAnswer(thread, old)
   services.naming?.revertStaleSummary(thread)
   const current: RunningTurn = { thread, abort: new AbortController(), saved: 0 }
   running = current

@@ -9,6 +9,7 @@ import { carryOutDeletion, readDeletions } from './deletions'
 import { downloadMissing } from './downloads'
 import { mergeFolders, sendFolders } from './folders'
 import { mergeDuplicates } from './incoming'
+import { endNewAnswers } from './new-answers'
 import { isSyncable, sendThread } from './outgoing'
 import { reportDeletions } from './presence'
 import { type Session, tryLater } from './session'
@@ -148,6 +149,7 @@ const sendAll = async (session: Session) => {
     }
   }
   await Promise.all(Array.from({ length: MAX_UPLOADS }, work))
+  endNewAnswers(session, thread => uploadStateOf(session, thread) === 'going')
   void downloadMissing(session).then(() => isAllSent(session) && reportDeletions(session))
   if (failed || (!isFull && unsentThreads(session).length)) tryLater(session, send)
 }

@@ -4,6 +4,7 @@ import { clock } from '../kernel/clock'
 import { readLocal, writeLocal } from '../kernel/local-storage'
 import { redraw } from '../kernel/markup'
 import type { Folder } from '../threads/folder'
+import type { Thread } from '../threads/thread'
 
 /** What the person could see of a thread when deleting it. A copy that holds more is not deleted. */
 export interface KnownContent {
@@ -49,6 +50,9 @@ export interface Session {
   buried: Map<string, number>
   /** The folders that the cloud has, and the ids of those that were deleted. */
   folders: { present: Map<string, Folder>; buried: Set<string> }
+  /** The failed answers that this device is asking for again, with their threads, and those of other devices: see `noteNewAnswer`. */
+  newAnswers: Map<string, Thread>
+  answeredElsewhere: Set<string>
   /** Deletions that the cloud has not confirmed, by id. What they delete isn't downloaded meanwhile. */
   deleting: Map<string, Deletion>
   /** The person was told that the account has no room for more. */
@@ -91,6 +95,8 @@ export const openSession = (
     uploading: new Set(),
     buried: new Map(),
     folders: { present: new Map(), buried: new Set() },
+    newAnswers: new Map(),
+    answeredElsewhere: new Set(),
     deleting: new Map(),
     retrying: new Set(),
     onListenerError,

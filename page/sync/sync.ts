@@ -4,12 +4,14 @@ import { now } from '../kernel/clock'
 import { translatedError } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
+import type { ChatMessage } from '../threads/message'
 import { isVault, type Thread } from '../threads/thread'
 import { isVirginThread } from '../threads/virgin'
 import { followWipes, knownContentOf, loadLastWipe, readDeletions, rememberDeletion, wipe } from './deletions'
 import { downloadAll, downloadMissing, followThreads, lacksThreads } from './downloads'
 import { followFolders, mergeFolders } from './folders'
 import { threadsBySyncId } from './incoming'
+import { followNewAnswers, isAnsweredElsewhere, noteNewAnswer } from './new-answers'
 import { isDeletedEverywhere, reportDeletions, startPresence } from './presence'
 import { findWrittenByOthers, isAllSent, send, sendAtOnce, uploadStateOf } from './sending'
 import { type Deletion, endSession, openSession, type Session } from './session'
@@ -60,6 +62,7 @@ const pullAndFollow = async (session: Session) => {
   syncNow()
   session.onOnline.push(syncNow)
   startPresence(session)
+  await followNewAnswers(session)
 }
 
 const syncStop = () => {
@@ -134,6 +137,9 @@ const sync = {
     !state.currentUser?.guest &&
     (!session.hasPulled || (!!session.fetching && lacksThreads(session))),
   uploadStateOf: (thread: Thread) => uploadStateOf(session, thread),
+  /** To be called when a failed answer is asked for again: until that ends, the account's other devices don't offer to. */
+  noteNewAnswer: (thread: Thread, message: ChatMessage) => session && noteNewAnswer(session, thread, message),
+  isAnsweredElsewhere: (message: ChatMessage) => !!session && isAnsweredElsewhere(session, message),
   /** To be called after a change, which is sent a moment later, together with others. */
   sendSoon,
   /** Sends all waiting changes if the cloud can be reached; never rejects. */
