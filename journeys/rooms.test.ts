@@ -188,14 +188,20 @@ test('three people share one thread, and all have the whole conversation after e
     for (const page of [host, second, third]) await expect.poll(() => faces(page, '.offline').count()).toBe(0)
   }
 
-  // A line of the room's chat that is written without a connection looks unsent until it arrives.
+  // A line of the room's chat that is written without a connection looks unsent, and isn't lost.
   await goOffline(third, () => expect.poll(() => faces(host, '.offline').count()).toBe(1))
   await third.getByLabel('Mensagem para a equipe...').fill('Já volto')
   await third.getByLabel('Mensagem para a equipe...').press('Enter')
   const unsent = third.locator('.coop-chat-line', { hasText: 'Ainda não enviada' })
   await unsent.getByText('Já volto').waitFor()
+  // The phone discards the page before the connection is back.
+  await third.goto('about:blank')
   await third.context().setOffline(false)
-  await expect.poll(() => unsent.count()).toBe(0)
+  await third.goto(service.url)
+  await third.getByRole('button', { name: 'Reentrar na sala' }).click()
+  await host.getByRole('button', { name: 'Chat da Sessão' }).click()
+  await host.locator('.coop-chat-line', { hasText: 'Já volto' }).waitFor()
+  await host.locator('#coopChatBox').getByRole('button', { name: 'Fechar' }).click()
 
   const shared = await allMessages(host)
   expect(shared).toHaveLength(17)

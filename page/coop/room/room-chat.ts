@@ -15,7 +15,9 @@ import { html, nothing, redraw } from '../../kernel/markup'
 import { coopSafeColor } from '../../kernel/person'
 import { ownState, state } from '../../kernel/state'
 import { coopToast } from '../../kernel/toast'
+import { changeDraft, draftOf } from '../../threads/drafts'
 import { onActiveThreadChange } from '../../threads/open'
+import type { Room } from './room'
 import { type ChatLine, type CoopSession, coopParticipant, coopSelf, openThreadSession, sessionParts } from './session'
 import { coopPublishTyping } from './typing'
 
@@ -42,13 +44,54 @@ const MAX_LINE_CHARS = 20_000
 
 /** How long a line may take to reach the room before it is marked as unsent, in ms. */
 const SENDING_MS = 1000
-/** The keys of lines that haven't reached the room. They are lost if this page ends before the connection is back. */
-const unsentKeys = new Set<string>()
+
+/** A line that hasn't reached its room. It is kept with the thread's draft, in case this page ends before the connection is back. */
+interface UnsentLine {
+  room: string
+  /** Its key in the room's log, where a second try finds the first. */
+  key: string
+  text: string
+}
+declare module '../../threads/drafts' {
+  interface Draft {
+    roomLines?: UnsentLine[]
+  }
+}
+
+/** The keys of the lines that this window is sending, with whether they take longer than `SENDING_MS`. */
+const sending = new Map<string, boolean>()
+
+const sendLine = async (session: CoopSession, { live, at }: Room, { key, text }: UnsentLine) => {
+  const { selfId: by, thread } = session
+  sending.set(key, false)
+  const timer = setTimeout(() => {
+    sending.set(key, true)
+    redraw()
+  }, SENDING_MS)
+  const line = { by, byName: coopSelf()?.name ?? t('Você'), text, ts: live.serverTimestamp() }
+  await live.set(at(`chat/${key}`), line).catch(() => {
+    // The line had arrived before, although the connection broke before the room could confirm it.
+    if (session.chatLog.some(line => line.key === key)) return
+    session.unsentLine ||= text
+    coopToast(t('A mensagem não foi enviada.'))
+  })
+  clearTimeout(timer)
+  sending.delete(key)
+  changeDraft(thread.id, { roomLines: draftOf(thread.id).roomLines?.filter(line => line.key !== key) })
+  redraw()
+}
+
+/** Sends what an earlier page couldn't. `session.chatLog` must have arrived. */
+const sendLeftLines = (session: CoopSession, room: Room) => {
+  for (const line of draftOf(session.thread.id).roomLines ?? []) {
+    if (line.room === room.code && !sending.has(line.key)) void sendLine(session, room, line)
+  }
+}
 
 const send = (event: SubmitEvent) => {
   const field = (event.currentTarget as HTMLFormElement).querySelector('input')!
   const text = field.value.trim()
-  const { coopSession: session } = state
+  const session = openThreadSession()
   if (!text || !session) return
   if (text.length > MAX_LINE_CHARS) {
     return coopToast(t('A mensagem é longa demais: cabem {n} caracteres.', { n: fmtNumber(MAX_LINE_CHARS) }))
@@ -56,28 +99,15 @@ const send = (event: SubmitEvent) => {
   field.value = ''
   session.unsentLine = ''
   refocusField(field)
-  const { selfId: by, room } = session
-  const { name: byName = t('Você'), color } = coopSelf() ?? {}
+  const { selfId: by, room, thread } = session
   if (!room) {
+    const { name: byName = t('Você'), color } = coopSelf() ?? {}
     session.chatLog.push({ by, byName, color, text, ts: Date.now() })
     return redraw()
   }
-  const line = { by, byName, text, ts: room.live.serverTimestamp() }
-  const sending = room.live.push(room.at('chat'), line)
-  const timer = setTimeout(() => {
-    unsentKeys.add(sending.key!)
-    redraw()
-  }, SENDING_MS)
-  sending
-    .catch(() => {
-      session.unsentLine ||= text
-      coopToast(t('A mensagem não foi enviada.'))
-    })
-    .finally(() => {
-      clearTimeout(timer)
-      unsentKeys.delete(sending.key!)
-      redraw()
-    })
+  const line = { room: room.code, key: room.live.push(room.at('chat')).key!, text }
+  changeDraft(thread.id, { roomLines: [...(draftOf(thread.id).roomLines ?? []), line] })
+  void sendLine(session, room, line)
 }
 
 const nameOf = ({ by, byName }: ChatLine) => coopParticipant(by)?.name || byName || ''
@@ -111,7 +141,7 @@ const lineView = (line: ChatLine, selfId: string) => {
       ${mine ? nothing : html`<span class="coop-name">${name}</span>`}${withLinks(line.text)}
       ${iconButton('upload', t('Usar como prompt para a IA'), () => toPrompt(line))}
     </div>
-    <small>${unsentKeys.has(line.key!) ? t('Ainda não enviada') : fmtMsgTime(line.ts)}</small>
+    <small>${sending.get(line.key!) ? t('Ainda não enviada') : fmtMsgTime(line.ts)}</small>
   </div>`
 }
 
@@ -221,6 +251,7 @@ sessionParts.add({
       // What was said before this person came isn't news.
       if (isFirst) chatBox.seen = session.chatLog.length
       else announceNew(session, previousCount)
+      if (isFirst) sendLeftLines(session, room)
       isFirst = false
       redraw()
     })
