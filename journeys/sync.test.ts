@@ -397,8 +397,23 @@ test('while a device asks for a failed answer again, another one waits for it in
   const retryOn = (page: Page) => conversation(page).getByRole('button', { name: 'Tentar novamente' })
   await retryOn(phone).waitFor()
 
+  // The desk's second try has failed too, when the phone asks. Closing the desk's page doesn't end the phone's answer.
+  await retryOn(desk).click()
+  await conversation(phone).getByText('gerando...').waitFor()
+  await retryOn(phone).waitFor()
   const requests: ScriptedRequest[] = []
   api.answer = asked => (asked.body.stream ? requests.push(asked) : says('Resumo.')(asked))
+  await retryOn(phone).click()
+  await conversation(desk).getByText('gerando...').waitFor()
+  await desk.reload()
+  await conversation(desk).getByText('gerando...').waitFor()
+  // A sign-out does.
+  await signOut(phone)
+  await retryOn(desk).waitFor()
+  await signIn(phone, velmora.url, ana)
+  await openThread(phone, 'Orçamento')
+
+  requests.length = 0
   await retryOn(desk).click()
   await conversation(phone).getByText('gerando...').waitFor()
   expect(await retryOn(phone).count()).toBe(0)

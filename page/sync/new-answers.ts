@@ -23,6 +23,13 @@ const list = ({ live, at }: Session, key: string) => {
   live.set(entry, true).catch(ignore)
 }
 
+const unlist = ({ live, at }: Session, key: string) => {
+  const entry = at(`${PATH}/${key}`)
+  live.remove(entry).catch(ignore)
+  // Another device may list the same answer later, and this one's end must not remove that.
+  live.onDisconnect(entry).cancel().catch(ignore)
+}
+
 /** Tells the account's other devices that this one is writing a new answer in the place of `message`. */
 export const noteNewAnswer = (session: Session, thread: Thread, message: ChatMessage) => {
   if (!isSyncable(thread)) return
@@ -31,33 +38,37 @@ export const noteNewAnswer = (session: Session, thread: Thread, message: ChatMes
 }
 
 /** Takes finished answers off the list, unless their thread `isWaiting` for its upload. */
-export const endNewAnswers = ({ live, at, newAnswers }: Session, isWaiting: (thread: Thread) => boolean) => {
-  for (const [key, thread] of newAnswers) {
+export const endNewAnswers = (session: Session, isWaiting: (thread: Thread) => boolean) => {
+  for (const [key, thread] of session.newAnswers) {
     if (state.answering === thread || isWaiting(thread)) continue
-    newAnswers.delete(key)
-    live.remove(at(`${PATH}/${key}`)).catch(ignore)
+    session.newAnswers.delete(key)
+    unlist(session, key)
   }
 }
 
 /** Whether another device is writing a new answer in the place of this message. */
-export const isAnsweredElsewhere = ({ newAnswers, answeredElsewhere }: Session, message: ChatMessage) =>
-  answeredElsewhere.has(keyOf(message)) && !newAnswers.has(keyOf(message))
+export const isAnsweredElsewhere = ({ answeredElsewhere }: Session, message: ChatMessage) =>
+  answeredElsewhere.has(keyOf(message))
 
 export const followNewAnswers = (session: Session) => {
-  const listOwn = () => {
-    for (const key of session.newAnswers.keys()) list(session, key)
+  const forOwn = (act: typeof list) => () => {
+    for (const key of session.newAnswers.keys()) act(session, key)
   }
-  listOwn()
-  session.onOnline.push(listOwn)
+  forOwn(list)()
+  session.onOnline.push(forOwn(list))
+  // A sign-out ends the answers, but not the connection.
+  session.onEnd.push(forOwn(unlist))
   let listed: string[] = []
-  return watchPath(session, PATH, async (found: Record<string, true> | null) => {
-    const before = session.answeredElsewhere
-    listed = Object.keys(found ?? {})
-    session.answeredElsewhere = new Set([...before, ...listed])
+  const show = (found: Record<string, true> | null) => {
+    listed = Object.keys(found ?? {}).filter(key => !session.newAnswers.has(key))
+    session.answeredElsewhere = new Set([...session.answeredElsewhere, ...listed])
     redraw()
     // A new answer that was just uploaded is still on its way here.
-    await downloadMissing(session)
-    session.answeredElsewhere = new Set(listed)
-    redraw()
-  })
+    void downloadMissing(session).then(() => {
+      session.answeredElsewhere = new Set(listed)
+      redraw()
+    })
+  }
+  // If this fails, the whole sync starts again.
+  watchPath(session, PATH, show).catch(ignore)
 }

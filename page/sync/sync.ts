@@ -62,7 +62,7 @@ const pullAndFollow = async (session: Session) => {
   syncNow()
   session.onOnline.push(syncNow)
   startPresence(session)
-  await followNewAnswers(session)
+  followNewAnswers(session)
 }
 
 const syncStop = () => {
