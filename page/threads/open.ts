@@ -162,6 +162,8 @@ export const resumeOpenChat = async () => {
  */
 export const moveDraft = (thread: Thread, twin?: Thread): Thread | undefined => {
   if (state.activeThreadId === thread.id) saveDraft()
+  // What was written for the chat of the thread's room has no place in a new thread.
+  if (!twin && draftOf(thread.id).roomLines) changeDraft(thread.id, { roomLines: undefined })
   if (!hasDraft(thread.id)) return twin
   const draft = draftOf(thread.id)
   const { title, givenTitle, folder, mode } = thread

@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { state } from '../../kernel/state'
 import { coopToast } from '../../kernel/toast'
+import { changeDraft } from '../../threads/drafts'
 import { newMessage } from '../../threads/message'
+import { moveDraft } from '../../threads/open'
 import { type Thread, wholeThread } from '../../threads/thread'
 import { coopApplyGuestKind, coopEndSession, coopStartSession } from './lifecycle'
 import type { CoopSession, Participant } from './session'
@@ -38,6 +40,11 @@ test('deleting the thread of a session shows no notice that it was saved', () =>
     return vi.mocked(coopToast).mock.calls.length
   }
   expect([end([thread]), end([])]).toEqual([1, 0])
+})
+
+test('an unsent line of the room’s chat doesn’t keep a thread that was deleted on another device', () => {
+  changeDraft(1, { roomLines: [{ room: 'ABCD2345', key: 'a', text: 'Já volto' }] })
+  expect(moveDraft(wholeThread({ id: 1 }))).toBeUndefined()
 })
 
 test('an old thread without a kind gets one when it is shared, which tells its room from one for coding agents', async () => {
