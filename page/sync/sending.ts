@@ -149,7 +149,7 @@ const sendAll = async (session: Session) => {
     }
   }
   await Promise.all(Array.from({ length: MAX_UPLOADS }, work))
-  endNewAnswers(session, thread => uploadStateOf(session, thread) === 'going')
+  endNewAnswers(session, thread => state.threads.includes(thread) && uploadStateOf(session, thread) === 'going')
   void downloadMissing(session).then(() => isAllSent(session) && reportDeletions(session))
   if (failed || (!isFull && unsentThreads(session).length)) tryLater(session, send)
 }
