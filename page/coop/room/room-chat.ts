@@ -61,22 +61,22 @@ declare module '../../threads/drafts' {
 /** The keys of the lines that this window is sending, with whether they take longer than `SENDING_MS`. */
 const sending = new Map<string, boolean>()
 
-const sendLine = async (session: CoopSession, room: Room, { key, text }: UnsentLine) => {
+const sendLine = async (session: CoopSession, { live, at }: Room, { key, text }: UnsentLine) => {
   const { selfId: by, thread } = session
   sending.set(key, false)
   const timer = setTimeout(() => {
     sending.set(key, true)
     redraw()
   }, SENDING_MS)
-  const line = { by, byName: coopSelf()?.name ?? t('Você'), text, ts: room.live.serverTimestamp() }
-  const isRefused = await room.live.set(room.at(`chat/${key}`), line).then(
+  const line = { by, byName: coopSelf()?.name ?? t('Você'), text, ts: live.serverTimestamp() }
+  const isRefused = await live.set(at(`chat/${key}`), line).then(
     () => false,
     () => true,
   )
   clearTimeout(timer)
   sending.delete(key)
   // After a sign-out, the line waits until the person enters the room again.
-  if (isRefused && room.ended) return
+  if (isRefused && state.coopSession !== session) return
   changeDraft(thread.id, { roomLines: draftOf(thread.id).roomLines?.filter(line => line.key !== key) })
   // A refused line that is in the log had arrived before, although the connection broke before the room could confirm it.
   if (isRefused && !session.chatLog.some(line => line.key === key)) {
