@@ -76,7 +76,11 @@ const columnBounds = (cells: Piece[], middle: number) => {
     else groups.push([cell])
   }
   const own = groups.filter(isOwn).flat()
-  return { top: (own[0]?.y ?? 0) + 2, bottom: (own.at(-1)?.y ?? 0) - 2 }
+  const [first, last] = [own[0], own.at(-1)]
+  // The cells of a row aren't quite level if one is a footnote beside the other column's last line.
+  return first && last
+    ? { top: first.y + 0.8 * first.height, bottom: last.y - 0.8 * last.height }
+    : { top: 0, bottom: 0 }
 }
 
 /** Splits a page into parts in reading order: a title over two columns, the left column, the right one. */

@@ -63,11 +63,16 @@ export const cellsOf = ({ pieces, y, height }: Row, isTable = false): Piece[] =>
     const gap = gaps[at]
     const cell = cells.at(-1)
     const apart = gap > (isTable ? 0.7 : 2.5) || (gap > 0.9 && gap > 1.5 * blank) || (gap > 0.6 && pieces[at - 1]?.ends)
-    if (!cell || apart) cells.push({ ...piece })
+    const isAbove = (text: { y: number; height: number }) =>
+      piece.height < RAISED_HEIGHT * text.height && piece.y > text.y + 0.15 * text.height
+    // The mark of a footnote stands before its text, which may begin with a number.
+    const isRaised = gaps[at + 1] <= 0.13 && isAbove(pieces[at + 1])
+    const text =
+      isRaised || (cell && !apart && gap <= 0.13 && isAbove({ y, height })) ? superscript(piece.text) : piece.text
+    if (!cell || apart) cells.push({ ...piece, text })
     else {
-      const isRaised = gap <= 0.13 && piece.height < RAISED_HEIGHT * height && piece.y > y + 0.15 * height
       cell.text += gap > 0.13 && !/\s$/.test(cell.text) && !/^\s/.test(piece.text) ? ' ' : ''
-      cell.text += isRaised ? superscript(piece.text) : piece.text
+      cell.text += text
       cell.width = Math.max(cell.width, piece.x + piece.width - cell.x)
       cell.height = Math.max(cell.height, piece.height)
     }

@@ -211,6 +211,16 @@ BT /F 8 Tf 20 100 Td (Chegar cedo.) Tj 0 -10 Td (Levar a chave.) Tj 0 -10 Td (Tr
     'Ligar antes.\nAnotar a hora.\nChegar cedo.\n### Levar a chave.   Avisos\nTrancar.',
   ],
   [
+    'a column to its last line, which is beside a footnote that begins with a number',
+    'a.pdf',
+    pdfPage(`BT /F 10 Tf 12 TL 20 160 Td (A chuva foi pouca em todo o vale) Tj T* (e o rio ficou seco de maio a julho) Tj
+T* (por causa do vento que veio do sul) Tj T* (e levou as nuvens para longe, rumo) Tj T* (ao mar, como nos anos anteriores.) Tj
+200 48 Td (A pesca parou nas vilas da costa) Tj T* (e os barcos foram levados para o cais) Tj
+T* (onde ficaram presos por seis meses) Tj T* (sem que o dono pudesse usar um deles.) Tj
+/F 6 Tf 10 -9.2 Td (1) Tj /F 8 Tf 3.4 -2.8 Td (45 barcos em 1998.) Tj ET`),
+    'rumo\nao mar, como nos anos anteriores.\nA pesca parou nas vilas da costa\ne os barcos foram levados para o cais\nonde ficaram presos por seis meses\nsem que o dono pudesse usar um deles.\n¹45 barcos em 1998.',
+  ],
+  [
     'an amount of a table apart from a number in the cell beside it, which has two lines',
     'a.pdf',
     pdfPage('BT /F 10 Tf 20 100 Td (500 ) Tj 19.46 6 Td (12 meses) Tj 0 -12 Td (sem juros) Tj ET'),
