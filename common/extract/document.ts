@@ -31,6 +31,7 @@ export const REASONS = {
   noText: 'Este tipo de arquivo não tem texto que possa ser lido.',
   noPicture: 'Esta imagem não pode ser aberta — converta para JPG ou PNG.',
   onlyPictures: 'As páginas deste PDF são imagens, sem texto que possa ser lido.',
+  mostlyPictures: 'A maioria das páginas deste PDF são imagens, sem texto que possa ser lido.',
   damagedPages: 'Algumas páginas estão danificadas e ficaram de fora.',
   partial: 'O arquivo é longo: só uma parte do texto foi lida.',
   misnamed: 'O nome do arquivo não combina com o conteúdo: ele foi lido pelo que contém.',

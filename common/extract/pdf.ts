@@ -112,22 +112,17 @@ export const readPDF = async (
     return { text: `${head}\n\n(sem texto: só imagens)`, reason: 'onlyPictures' }
   }
 
-  const markdown = joinHyphenated(
-    withoutRepeated(pages.map(lines => lines ?? [])).map(lines =>
-      lines.map((_, at) => asMarkdown(lines, at, usualHeight)),
-    ),
-  )
+  const ownLines = withoutRepeated(pages.map(lines => lines ?? []))
+  const markdown = joinHyphenated(ownLines.map(lines => lines.map((_, at) => asMarkdown(lines, at, usualHeight))))
   const sections = pages.map((lines, index) => {
-    const text = !lines
-      ? '(página danificada)'
-      : lines.length
-        ? markdown[index].join('\n')
-        : '(sem texto: imagem ou página em branco)'
-    return text && `\n\n=== Página ${index + 1} ===\n${text}`
+    const text = lines ? markdown[index].join('\n') || '(sem texto: imagem ou página em branco)' : '(página danificada)'
+    return `\n\n=== Página ${index + 1} ===\n${text}`
   })
+  // Scans may have a few words nevertheless: the name of the app that made them, or a library's first page.
+  const isScan = ownLines.filter(lines => !lines.length).length > count / 2
   const skippedNote = total > count ? `\n\n[... ${total - count} páginas omitidas]` : ''
   return {
     text: head + sections.join('') + skippedNote,
-    reason: damaged ? 'damagedPages' : skippedNote ? 'partial' : undefined,
+    reason: damaged ? 'damagedPages' : isScan ? 'mostlyPictures' : skippedNote ? 'partial' : undefined,
   }
 }

@@ -332,6 +332,13 @@ test.each<[string, string | Uint8Array<ArrayBuffer>, keyof typeof REASONS]>([
   expect(await read(name, bytes)).toMatchObject({ text: null, reason: REASONS[reason] })
 })
 
+test('a scan isn’t taken for a read document because of the few words that its app wrote on each page', async () => {
+  const page = 'BT /F 8 Tf 20 10 Td (Digitalizado com o aplicativo) Tj ET'
+  const { text, reason } = await read('a.pdf', pdfPage(page, page, page))
+  expect(text).toContain('=== Página 3 ===\n(sem texto: imagem ou página em branco)')
+  expect(reason).toBe(REASONS.mostlyPictures)
+})
+
 test('tells the model and people what was left out', async () => {
   const row = '<row><c><v>1</v></c></row>'
   const cases = [
