@@ -36,7 +36,7 @@ const gutterOf = (cells: Piece[]): number | null => {
     for (let at = Math.max(0, Math.floor((x - left) / step)); at <= last; at++) crossed[at]++
   }
   const least = Math.min(...crossed.slice(MARGIN, -MARGIN))
-  if (least > cells.length * 0.2) return null
+  if (least > cells.length * 0.3) return null
   let widest = 0
   let middle = 0
   for (let at = MARGIN, from = at; at < STEPS - MARGIN; at++) {
@@ -65,9 +65,11 @@ const edgeOf = (cells: Piece[]) => {
 const columnBounds = (cells: Piece[], middle: number) => {
   const edges = [edgeOf(cells.filter(({ x }) => x < middle)), edgeOf(cells.filter(({ x }) => x >= middle))]
   const isOwn = (group: Piece[]) => {
-    const right = group.filter(({ x }) => x >= middle)
-    const [side, edge] = right.length ? [right, edges[1]] : [group, edges[0]]
-    return side.filter(({ x, height }) => Math.abs(x - edge) < height).length >= side.length / 2
+    const [left, right] = [group.filter(({ x }) => x < middle), group.filter(({ x }) => x >= middle)]
+    const [side, edge] = right.length ? [right, edges[1]] : [left, edges[0]]
+    const atEdge = side.filter(({ x, height }) => Math.abs(x - edge) < height)
+    // The lines of a list or a quotation are indented.
+    return atEdge.length >= side.length / 2 || [left, right].every(part => !part.length || isProse(part))
   }
   const groups: Piece[][] = []
   for (const cell of cells) {

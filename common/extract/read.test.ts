@@ -221,6 +221,29 @@ T* (onde ficaram presos por seis meses) Tj T* (sem que o dono pudesse usar um de
     'rumo\nao mar, como nos anos anteriores.\nA pesca parou nas vilas da costa\ne os barcos foram levados para o cais\nonde ficaram presos por seis meses\nsem que o dono pudesse usar um deles.\n¹45 barcos em 1998.',
   ],
   [
+    'each column as a whole, also below a gap where the lines of the right one are indented',
+    'a.pdf',
+    pdfPage(`BT /F 10 Tf 12 TL 20 180 Td (A chuva foi pouca em todo o vale) Tj T* (e o rio ficou seco de maio a julho) Tj
+T* (por causa do vento que veio do sul) Tj T* (e levou as nuvens para longe, rumo) Tj
+0 -26 Td (ao mar, como nos anos anteriores e) Tj T* (como dizem os mais velhos da vila, e) Tj
+T* (como se lia nos jornais daquele ano) Tj T* (em que o trem ainda passava por ali.) Tj
+200 98 Td (A pesca parou nas vilas da costa) Tj T* (e os barcos foram levados para o cais) Tj
+T* (onde ficaram presos por seis meses) Tj T* (sem que o dono pudesse usar um deles:) Tj
+14 -26 Td (A maré não volta para quem dorme,) Tj T* (e quem dorme não vai com a maré,) Tj
+T* (diz o povo que vive perto do mar e) Tj T* (que dele tira o peixe de cada dia.) Tj ET`),
+    'rumo\nao mar, como nos anos anteriores e\ncomo dizem os mais velhos da vila, e\ncomo se lia nos jornais daquele ano\nem que o trem ainda passava por ali.\nA pesca parou',
+  ],
+  [
+    'the columns below a table that spans both',
+    'a.pdf',
+    pdfPage(`BT /F 10 Tf 12 TL 150 190 Td (2010 2245 2190 2148) Tj T* (1870 1902 1944 1907) Tj T* (2130 2387 2301 2273) Tj T* (1985 2199 2075 2086) Tj
+-130 -30 Td (A chuva foi pouca em todo o vale) Tj T* (e o rio ficou seco de maio a julho) Tj
+T* (por causa do vento que veio do sul) Tj T* (e levou as nuvens para longe, rumo) Tj T* (ao mar, como nos anos anteriores.) Tj
+200 48 Td (A pesca parou nas vilas da costa) Tj T* (e os barcos foram levados para o cais) Tj
+T* (onde ficaram presos por seis meses) Tj T* (sem que o dono pudesse usar um deles) Tj T* (para levar o peixe ao outro lado.) Tj ET`),
+    'rumo\nao mar, como nos anos anteriores.\nA pesca parou nas vilas da costa\ne os barcos',
+  ],
+  [
     'an amount of a table apart from a number in the cell beside it, which has two lines',
     'a.pdf',
     pdfPage('BT /F 10 Tf 20 100 Td (500 ) Tj 19.46 6 Td (12 meses) Tj 0 -12 Td (sem juros) Tj ET'),
