@@ -7,10 +7,13 @@ const MAX_PIECES = 20_000
 const quantile = (share: number, values: number[]) =>
   [...values].sort((a, b) => a - b)[Math.floor(values.length * share)]
 
+/** Counts words. Chinese has no blanks between them: two characters are about a word. */
+const countWords = (text: string) => text.match(/\p{Script=Han}{1,2}|[^\s\p{Script=Han}]+/gu)?.length ?? 0
+
 /** Whether a column is running text: its lines are full and have several words, unlike the cells of a table. */
 const isProse = (side: Piece[]) => {
   const widths = side.map(({ width }) => width)
-  const words = side.map(({ text }) => text.split(/\s+/).length)
+  const words = side.map(({ text }) => countWords(text))
   return side.length >= 4 && quantile(0.5, widths) > 0.75 * quantile(0.9, widths) && quantile(0.5, words) >= 4
 }
 
