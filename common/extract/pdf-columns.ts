@@ -10,10 +10,13 @@ const quantile = (share: number, values: number[]) =>
 /** Counts words. Chinese has no blanks between them: two characters are about a word. */
 const countWords = (text: string) => text.match(/\p{Script=Han}{1,2}|[^\s\p{Script=Han}]+/gu)?.length ?? 0
 
-/** Whether a column is running text: its lines are full and have several words, unlike the cells of a table. */
-const isProse = (side: Piece[]) => {
+/**
+ * Whether a column is running text: its lines are full and have several words, unlike the cells of a table. Chinese cells look
+ * like lines too, and count as text only if the columns are `inTurn`.
+ */
+const isProse = (side: Piece[], inTurn = true) => {
   const widths = side.map(({ width }) => width)
-  const words = side.map(({ text }) => countWords(text))
+  const words = side.map(({ text }) => (inTurn ? countWords(text) : text.split(/\s+/).length))
   return side.length >= 4 && quantile(0.5, widths) > 0.75 * quantile(0.9, widths) && quantile(0.5, words) >= 4
 }
 
@@ -23,6 +26,13 @@ const isIndependent = (left: Piece[], right: Piece[]) => {
   const level = few.filter(({ y }) => many.some(other => Math.abs(other.y - y) < 0.7)).length
   const numbers = few.filter(({ text }) => /^[^\p{L}]*$/u.test(text)).length
   return few.length >= 4 && level < few.length / 3 && numbers < few.length / 3
+}
+
+/** Whether the file has one column after the other. It has a table row by row. */
+const areInTurn = (left: Piece[], right: Piece[]) => {
+  const isRight = new Set(right)
+  const cells = [...left, ...right].sort((a, b) => a.at - b.at)
+  return cells.filter((cell, at) => at && isRight.has(cell) !== isRight.has(cells[at - 1])).length <= 3
 }
 
 const STEPS = 200
@@ -104,6 +114,8 @@ export const columnsOf = (pieces: Piece[], depth = 0): Piece[][] => {
   for (const cell of cells) bandOf(cell).cells.push(cell)
   for (const piece of pieces) bandOf(piece).pieces.push(piece)
 
+  // Below a few lines of text, a table may look like columns.
+  const isClear = borders.length <= cells.length * 0.2
   const out: Piece[][] = [[]]
   for (const band of bands) {
     const { top, bottom } = columnBounds(band.cells, middle)
@@ -111,7 +123,9 @@ export const columnsOf = (pieces: Piece[], depth = 0): Piece[][] => {
     const isLeft = (piece: Piece) => piece.x < middle && within(piece)
     const isRight = (piece: Piece) => piece.x >= middle && within(piece)
     const [left, right] = [band.cells.filter(isLeft), band.cells.filter(isRight)]
-    if ((isProse(left) && isProse(right)) || isIndependent(left, right)) {
+    const inTurn = areInTurn(left, right)
+    const areText = isProse(left, inTurn) && isProse(right, inTurn)
+    if ((isClear || inTurn) && (areText || isIndependent(left, right))) {
       out.at(-1)!.push(...band.pieces.filter(({ y }) => y > top))
       out.push(...[isLeft, isRight].flatMap(side => columnsOf(band.pieces.filter(side), depth + 1)))
       out.push(band.pieces.filter(({ y }) => y < bottom))

@@ -10,13 +10,17 @@ const rotate = (x: number, y: number, turn: number) =>
     [-y, x],
   ][turn]
 
-/** Radicals that Unicode doesn't relate to the characters that they look like, and these characters. */
-const RADICALS = '⺠⻁⻅⻆⻉⻋⻓⻔⻘⻙⻚⻛⻜⻝⻢⻣⻤⻥⻦⻧⻨⻩⻬⻮⻰⻳'
-const CHARACTERS = '民虎见角贝车长门青韦页风飞食马骨鬼鱼鸟卤麦黄齐齿龙龟'
+/** Pairs of a radical and the character of the same shape, where Unicode pairs it with none, or with a traditional one. */
+const RADICAL_PAIRS =
+  '⺒巳⼾户⺠民⻁虎⻄西⻅见⻆角⻉贝⻋车⻑長⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻧卤⻨麦⻩黄⻬齐⻮齿⻰龙㬵胶'
+const CHARACTER_OF = new Map(RADICAL_PAIRS.match(/../gu)!.map(([radical, character]) => [radical, character]))
 
-/** Replaces Chinese radicals by characters: browsers and other programs confuse them in their PDFs, and no search finds them. */
+/**
+ * Browsers print many Chinese characters, such as those for "day" and "person", as the radical of the same shape, which no search
+ * finds. This brings the characters back.
+ */
 const withoutRadicals = (text: string) =>
-  text.replace(/[\u2E80-\u2FDF]/g, sign => CHARACTERS[RADICALS.indexOf(sign)] ?? sign.normalize('NFKC'))
+  text.replace(/[\u2e80-\u2fd5㬵]/g, radical => CHARACTER_OF.get(radical) ?? radical.normalize('NFKC'))
 
 interface Field {
   fieldType?: string

@@ -244,6 +244,15 @@ T* (onde ficaram presos por seis meses) Tj T* (sem que o dono pudesse usar um de
     'rumo\nao mar, como nos anos anteriores.\nA pesca parou nas vilas da costa\ne os barcos',
   ],
   [
+    'the rows of a table below a few lines of text',
+    'a.pdf',
+    pdfPage(`BT /F 10 Tf 12 TL 20 180 Td (Em junho a vila fez uma lista do que podia dar errado na festa e do que fazer.) Tj
+T* (Quem soube de outro risco avisou o prefeito, que mudou a lista antes da missa.) Tj T* (Assim ela ficou como se lê aqui, com um risco e uma saída em cada linha dela:) Tj
+0 -22 Td (A chuva cai o dia todo) Tj 200 0 Td (Levar a festa para o galpão) Tj -200 -14 Td (O trio chega muito tarde) Tj 200 0 Td (Pedir ao coro que cante antes) Tj
+-200 -14 Td (A luz cai em toda a vila) Tj 200 0 Td (Usar as velas que são da igreja) Tj -200 -14 Td (O pão acaba antes das dez) Tj 200 0 Td (Assar mais dois sacos de trigo) Tj ET`),
+    'O trio chega muito tarde   Pedir ao coro que cante antes\nA luz',
+  ],
+  [
     'an amount of a table apart from a number in the cell beside it, which has two lines',
     'a.pdf',
     pdfPage('BT /F 10 Tf 20 100 Td (500 ) Tj 19.46 6 Td (12 meses) Tj 0 -12 Td (sem juros) Tj ET'),
