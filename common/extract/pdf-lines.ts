@@ -65,8 +65,8 @@ export const cellsOf = ({ pieces, y, height }: Row, isTable = false): Piece[] =>
     const apart = gap > (isTable ? 0.7 : 2.5) || (gap > 0.9 && gap > 1.5 * blank) || (gap > 0.6 && pieces[at - 1]?.ends)
     const isAbove = (text: { y: number; height: number }) =>
       piece.height < RAISED_HEIGHT * text.height && piece.y > text.y + 0.15 * text.height
-    // The mark of a footnote stands before its text, which may begin with a number.
-    const isRaised = gaps[at + 1] <= 0.13 && isAbove(pieces[at + 1])
+    // The mark of a footnote stands before its text, which may begin with a number. The 1 of 1/2 isn't a mark.
+    const isRaised = gaps[at + 1] <= 0.13 && isAbove(pieces[at + 1]) && !/^[/⁄]/.test(pieces[at + 1].text)
     const text =
       isRaised || (cell && !apart && gap <= 0.13 && isAbove({ y, height })) ? superscript(piece.text) : piece.text
     if (!cell || apart) cells.push({ ...piece, text })

@@ -253,6 +253,14 @@ T* (Quem soube de outro risco avisou o prefeito, que mudou a lista antes da miss
     'O trio chega muito tarde   Pedir ao coro que cante antes\nA luz',
   ],
   [
+    'a fraction with a small numerator',
+    'a.pdf',
+    pdfPage(
+      'BT /F 12 Tf 20 100 Td (Use ) Tj /F 8 Tf 4 Ts (1) Tj /F 12 Tf 0 Ts (/) Tj /F 8 Tf -1 Ts (2) Tj /F 12 Tf 0 Ts ( copo) Tj ET',
+    ),
+    'Use 1/2 copo',
+  ],
+  [
     'an amount of a table apart from a number in the cell beside it, which has two lines',
     'a.pdf',
     pdfPage('BT /F 10 Tf 20 100 Td (500 ) Tj 19.46 6 Td (12 meses) Tj 0 -12 Td (sem juros) Tj ET'),
