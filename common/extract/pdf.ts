@@ -66,6 +66,9 @@ const asMarkdown = (lines: Line[], at: number, usualHeight: number) => {
   return text.replace(/^([•▪◦●]\s*|[·*–-]\s+)/, '- ')
 }
 
+/** The most lines of text on a scanned page, such as the name of the app that made it or a library's notice. */
+const SCAN_LINES = 3
+
 const openPdf = async (data: Uint8Array, characterMaps: ReadingOptions['characterMaps']) => {
   try {
     return await getDocument({
@@ -114,12 +117,17 @@ export const readPDF = async (
 
   const ownLines = withoutRepeated(pages.map(lines => lines ?? []))
   const markdown = joinHyphenated(ownLines.map(lines => lines.map((_, at) => asMarkdown(lines, at, usualHeight))))
+  // A page that only repeats more than that is a copy of another.
+  const isPicture = (lines: Line[], at: number) => !ownLines[at].length && lines.length <= SCAN_LINES
   const sections = pages.map((lines, index) => {
-    const text = lines ? markdown[index].join('\n') || '(sem texto: imagem ou página em branco)' : '(página danificada)'
-    return `\n\n=== Página ${index + 1} ===\n${text}`
+    const text = !lines
+      ? '(página danificada)'
+      : isPicture(lines, index)
+        ? '(sem texto: imagem ou página em branco)'
+        : markdown[index].join('\n')
+    return text && `\n\n=== Página ${index + 1} ===\n${text}`
   })
-  // Scans may have a few words nevertheless: the name of the app that made them, or a library's first page.
-  const isScan = ownLines.filter(lines => !lines.length).length > count / 2
+  const isScan = pages.filter((lines, at) => lines && isPicture(lines, at)).length > count / 2
   const skippedNote = total > count ? `\n\n[... ${total - count} páginas omitidas]` : ''
   return {
     text: head + sections.join('') + skippedNote,

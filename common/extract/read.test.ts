@@ -372,11 +372,16 @@ test.each<[string, string | Uint8Array<ArrayBuffer>, keyof typeof REASONS]>([
   expect(await read(name, bytes)).toMatchObject({ text: null, reason: REASONS[reason] })
 })
 
-test('a scan isn’t taken for a read document because of the few words that its app wrote on each page', async () => {
+test('a scan isn’t taken for a read document because of the few words that its app wrote on each page, nor copies for a scan', async () => {
   const page = 'BT /F 8 Tf 20 10 Td (Digitalizado com o aplicativo) Tj ET'
   const { text, reason } = await read('a.pdf', pdfPage(page, page, page))
   expect(text).toContain('=== Página 3 ===\n(sem texto: imagem ou página em branco)')
   expect(reason).toBe(REASONS.mostlyPictures)
+  const copy =
+    'BT /F 8 Tf 9 TL 20 90 Td (Recibo 7) Tj T* (Recebi 90 reais de Ana.) Tj T* (Itu, 3 de maio.) Tj T* (Rui) Tj ET'
+  const copies = await read('a.pdf', pdfPage(copy, copy, copy))
+  expect(copies.text).not.toContain('sem texto')
+  expect(copies.reason).toBeUndefined()
 })
 
 test('tells the model and people what was left out', async () => {
