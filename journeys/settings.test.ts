@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { BrowserContext, Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
+import { isStored } from './conversation'
 import {
   ana,
   newDevice,
@@ -173,7 +174,9 @@ test('erasing all data needs a connection and a typed confirmation, and spares p
 
   await phone.context().setOffline(true)
   await erase('APAGAR')
-  await confirmNotice(desk, 'Todos os dados foram apagados, aqui e na nuvem.')
+  await desk.getByText('Todos os dados foram apagados, aqui e na nuvem.').waitFor()
+  expect(await isStored(desk, 'Diário')).toBe(false)
+  await answer(desk, 'OK')
   await expect.poll(() => desk.getByRole('article').count()).toBe(0)
   await expect.poll(() => files(desk)).toEqual(['file_do_bruno'])
   await expect.poll(() => card(phone, 'Receitas').count()).toBe(1)

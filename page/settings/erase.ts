@@ -80,7 +80,8 @@ const eraseHere = async (threads: Thread[]) => {
   // Records that couldn't be read aren't among `threads`.
   const { keys } = await storage.list(`${storageKey('pendrel-threads')}/`)
   const { keys: projects } = await storage.list(`${storageKey('pendrel-code')}/`)
-  const documents = [storageKey('pendrel-settings'), storageKey('pendrel-folders')]
+  // Cards hold the titles of all threads, and would only be replaced in a while: the person may sign out before.
+  const documents = (['pendrel-cards', 'pendrel-settings', 'pendrel-folders'] as const).map(storageKey)
   await Promise.all([...keys, ...keys.map(stepsKey), ...projects, ...documents].map(storage.delete))
   await Promise.all([...files].map(fileStorage.delete))
   const { providers, imageProviders } = state.localSettings

@@ -2,7 +2,7 @@ import { t } from '../kernel/language'
 import { accountState, state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import { threadCode } from './code'
-import { areThreadsLoaded } from './device'
+import { areThreadsLoaded, storageKey } from './device'
 import { type LogEntry, type Thread, threadById, threadDateMs } from './thread'
 
 /** The fields that a card copies from its thread. */
@@ -66,7 +66,7 @@ accountState(() => ({ cards: [] }))
 export const listedThreads = (): ListedThread[] =>
   state.cards.length ? [...state.threads, ...state.cards.filter(({ id }) => !threadById(id))] : state.threads
 
-const keyOf = () => `pendrel-cards:${state.currentUser?.userId}`
+const keyOf = () => storageKey('pendrel-cards')
 
 /** Loads the cards of the last visit. Resolves to whether there are any. */
 export const restoreCards = async (): Promise<boolean> => {

@@ -14,7 +14,13 @@ accountState(() => ({ loadedFor: null }))
 
 /** The key of one kind of the signed-in account's data on this device. If there are many records, their keys begin with it. */
 export const storageKey = (
-  base: 'pendrel-threads' | 'pendrel-remains' | 'pendrel-settings' | 'pendrel-folders' | 'pendrel-code',
+  base:
+    | 'pendrel-threads'
+    | 'pendrel-cards'
+    | 'pendrel-remains'
+    | 'pendrel-settings'
+    | 'pendrel-folders'
+    | 'pendrel-code',
 ) => `${base}:${state.currentUser?.userId ?? ''}`
 
 const windowChannel = 'BroadcastChannel' in globalThis ? new BroadcastChannel('velmora') : null
