@@ -1,7 +1,7 @@
 import { cpSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { conversation, isStored, newThread, send } from './conversation'
 import {
   ana,
@@ -336,6 +336,34 @@ test('changes to a profile are merged when one was made offline and another on a
   await reopened.reload()
   await reopened.getByTitle('Ana P.').waitFor()
   expect(await (await openProfile(reopened)).inputValue()).toBe('Sou arquiteta.')
+})
+
+test('if the profile arrives late on a new device, the page takes on the person’s name and language then', async () => {
+  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  await makeAccount(velmora.url, ana, velmora.invite)
+  const device = await newDevice({ locale: 'en-US' })
+  await device.clock.install()
+  const page = await device.newPage()
+  const line = newGate()
+  await page.routeWebSocket(/\.ws/, socket => {
+    const service = socket.connectToServer()
+    socket.onMessage(message => void line.opened.then(() => service.send(message)))
+  })
+  await page.goto(velmora.url)
+  await page.getByLabel('Email').fill(ana.email)
+  await page.getByLabel('Password', { exact: true }).fill(ana.password)
+  await page.getByRole('button', { name: 'Sign in', exact: true }).click()
+  const name = page.getByTitle('ana', { exact: true })
+  await vi.waitFor(
+    async () => {
+      await page.clock.runFor(1000)
+      await name.waitFor({ timeout: 100 })
+    },
+    { timeout: 30_000 },
+  )
+  line.open()
+  await page.getByTitle('Ana Prado').waitFor()
+  await page.getByRole('button', { name: 'Configurações' }).waitFor()
 })
 
 test('changing the language translates all texts at once and keeps typed text', async () => {

@@ -1,8 +1,9 @@
 import { fbAuthAvailable } from '../account/firebase'
 import { addAccountHooks } from '../account/lifecycle'
 import { saveProfile } from '../account/profile'
+import { setSession } from '../account/session'
 import { edition } from '../account/settings'
-import { fbLoadProfile, type User } from '../account/user'
+import { fbLoadProfile, fbToAppUser, type User } from '../account/user'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 
@@ -20,8 +21,9 @@ const welcome = async (user: User) => {
   if (user.guest || (user.onboarded && user.toured)) return
   const profile = fbAuthAvailable() ? await fbLoadProfile(String(user.userId)) : user
   if (!profile || state.currentUser !== user) return
-  user.onboarded = !!profile.onboarded
-  user.toured = !!profile.toured
+  // On a slow line, the sign-in may have ended without the profile: without the person's name, language and context, too.
+  const { email, name: displayName } = user
+  if (fbAuthAvailable()) await setSession(fbToAppUser({ uid: String(user.userId), email, displayName }, profile))
   // People who have installed the desktop program know what it is for.
   if (edition.isDesktop)
     return saveProfile(user, { onboarded: true, toured: true, touredAt: profile.touredAt ?? Date.now() })
