@@ -2,8 +2,8 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { knowledgeStatus, uploadDocument } from '../common/knowledge'
 import { publishThread, readPublicThread } from '../common/publishing'
-import { conversation, dropFiles, goToGrid, newThread, openThread, send, waitForReply } from './conversation'
-import { ana, makeAccount, newDevice, type RunningService, signIn, startVelmora, temporaryFolder } from './kit'
+import { conversation, dropFiles, goToGrid, isStored, newThread, openThread, send, waitForReply } from './conversation'
+import { ana, makeAccount, newDevice, type RunningService, signIn, signOut, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
 
 let velmora: RunningService
@@ -263,4 +263,14 @@ test('deleting a private thread tells that its synced copy was changed elsewhere
   await phone.getByText('A cópia sincronizada de "Diário" mudou em outro aparelho').waitFor()
   await openThread(phone, 'Diário')
   await conversation(phone).getByText('Diário, da mesa').waitFor()
+})
+
+test('after deleting a private thread and signing out at once, nothing of it is left on the device', async () => {
+  await newThread(phone, 'Segredo', 'Modo Cofre')
+  await goToGrid(phone)
+  // The list of titles for the next start.
+  await expect.poll(() => isStored(phone, /^\[.*Segredo/), { timeout: 15_000 }).toBe(true)
+  await deviceActions.deletes(phone, 'Segredo')
+  await signOut(phone)
+  await expect.poll(() => isStored(phone, 'Segredo')).toBe(false)
 })

@@ -52,6 +52,8 @@ addAccountHooks({
   end() {
     hasSkippedLoading = false
     deactivateThread()
+    // The stored cards may still have the titles of threads that were just deleted.
+    storeCardsNow()
   },
 })
 
