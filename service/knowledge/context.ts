@@ -1,3 +1,4 @@
+import { beginning } from '../../common/text'
 import { passagesForModel } from '../models/passages-for-model'
 import type { Store } from '../store'
 import { fold, topicsOf, withoutPoliteness } from '../words'
@@ -48,16 +49,23 @@ const fitToBudget = <T extends { text: string }>(items: T[], budget: number): T[
   return end < 0 ? items : items.slice(0, end)
 }
 
+/** Cuts the text of each item to `length` characters. */
+const shortened = <T extends { text: string }>(items: T[], length: number): T[] =>
+  items.map(one => ({ ...one, text: beginning(one.text, length) }))
+
+/** The beginning of the document `d`: its first passage may be nothing but the number of pages. */
+const OPENING_SQL = `coalesce((select group_concat(text, char(10)) from
+  (select text from passages where doc = d.id order by id limit 2)), '')`
+
 /** The summaries of documents, or the beginning of those that have none. */
 const summaries = async (store: Store, where: string, args: number[]): Promise<(Quoted & { total: number })[]> => {
   const { rows } = await store.execute(
-    `select id, base, name, date, iif(resumo <> '', 'resumo', 'início') as heads, substr(iif(resumo <> '', resumo,
-        coalesce((select text from passages where doc = d.id order by id limit 1), '')), 1, ${MAX_SUMMARY_CHARS}) as text,
-        count(*) over () as total
+    `select id, base, name, date, iif(resumo <> '', 'resumo', 'início') as heads,
+        iif(resumo <> '', substr(resumo, 1, ${2 * MAX_SUMMARY_CHARS}), ${OPENING_SQL}) as text, count(*) over () as total
       from knowledge_docs d where ready and ${where} order by date desc, id desc limit ${MAX_WHOLE_CHARS / MIN_SUMMARY_CHARS}`,
     args,
   )
-  return rows
+  return shortened(rows, MAX_SUMMARY_CHARS)
 }
 
 const placeholders = (list: unknown[]) => list.map(() => '?').join()
@@ -65,10 +73,10 @@ const placeholders = (list: unknown[]) => list.map(() => '?').join()
 /** The summaries of all documents, the newest first, each cut to its share of the limit. The last says how many are left out. */
 const allSummaries = async (store: Store, bases: number[]): Promise<Quoted[]> => {
   const found = await summaries(store, `base in (${placeholders(bases)})`, bases)
-  const shortened = found.map(one => ({ ...one, text: one.text.slice(0, Math.floor(MAX_WHOLE_CHARS / found.length)) }))
+  const shares = shortened(found, Math.floor(MAX_WHOLE_CHARS / found.length))
   const omitted = (found[0]?.total ?? 0) - found.length
-  if (omitted) shortened.at(-1)!.text += `\n\n[... ${omitted} documentos mais antigos omitidos]`
-  return shortened
+  if (omitted) shares.at(-1)!.text += `\n\n[... ${omitted} documentos mais antigos omitidos]`
+  return shares
 }
 
 /** The summaries of the documents that the passages are from, in the same order. */
@@ -81,20 +89,15 @@ const summariesFor = async (store: Store, found: FoundPassage[]) => {
   )
 }
 
-/**
- * The beginnings of the documents that the passages are from: they tell who wrote a document, and when. The first passage may be
- * nothing but the number of pages.
- */
+/** The beginnings of the documents that the passages are from: they tell who wrote a document, and when. */
 const openingsFor = async (store: Store, found: FoundPassage[]): Promise<Quoted[]> => {
   const docs = [...new Set(found.map(({ doc }) => doc))]
   const { rows } = await store.execute(
-    `select (select min(id) from passages where doc = d.id) as id, base, name, date, 'início' as heads,
-        substr((select group_concat(text, char(10)) from (select text from passages where doc = d.id order by id limit 2)),
-          1, ${OPENING_CHARS}) as text
+    `select (select min(id) from passages where doc = d.id) as id, base, name, date, 'início' as heads, ${OPENING_SQL} as text
       from knowledge_docs d where ready and id in (${placeholders(docs)})`,
     docs,
   )
-  return rows
+  return shortened(rows, OPENING_CHARS)
 }
 
 const NOTHING: FoundKnowledge = { text: '', sources: [], answered: [] }

@@ -150,6 +150,7 @@ ${page}`
   const { text } = await knowledgeFor(store, ['project:paper'], ['qual foi a perda no Castanhão?'])
   expect(text).toMatch(/>\n=== Página 2 ===\n[^<]*2\.387 mm/)
   expect(text).toContain('Helena Moura, 2021')
+  expect((await knowledgeFor(store, ['project:paper'], ['Resuma os documentos'])).text).toContain('Helena Moura, 2021')
 })
 
 test('among many similar documents, a question finds the one that it names', async () => {
