@@ -156,10 +156,13 @@ export const stemOf = (word: string) => {
   return word.slice(0, Math.max(shortest, Math.floor(0.7 * word.length)))
 }
 
-/** A word as documents may write it: the index has "ё" where they do. Hardly any word has two. */
+/**
+ * A word as documents may write it: the index has "ё" where they do. Hardly any word has two, or more than 30 letters. A text
+ * without blanks is one word of any length, and each spelling is one more search.
+ */
 const spellingsOf = (word: string) => [
   word,
-  ...Array.from(word.matchAll(/е/g), ({ index }) => `${word.slice(0, index)}ё${word.slice(index + 1)}`),
+  ...Array.from(word.slice(0, 30).matchAll(/е/g), ({ index }) => `${word.slice(0, index)}ё${word.slice(index + 1)}`),
 ]
 
 /** A word in the index's query language, with all its forms. Numbers, also after a word, only have ordinal ones. */
