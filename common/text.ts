@@ -16,6 +16,9 @@ export const beginning = (text: string, length: number) => {
   return half ? start.slice(0, -half[0].length) : start
 }
 
+/** Counts words. Chinese has no blanks between them: two characters are about a word. */
+export const countWords = (text: string) => text.match(/\p{Script=Han}{1,2}|[^\s\p{Script=Han}]+/gu)?.length ?? 0
+
 /** Removes the middle of a text that is too long, since its beginning and its end say most. `mark` takes the middle's place. */
 export const cutMiddle = (text: string, maxChars: number, mark: string) => {
   if (text.length <= maxChars) return text

@@ -1,3 +1,4 @@
+import { countWords } from '../text'
 import { cellsOf, type Piece, rowsOf } from './pdf-lines'
 
 /** A page with more pieces is a drawing, and isn't split into columns. */
@@ -6,9 +7,6 @@ const MAX_PIECES = 20_000
 /** The quantile of the values at `share`, from 0 to 1. */
 const quantile = (share: number, values: number[]) =>
   [...values].sort((a, b) => a - b)[Math.floor(values.length * share)]
-
-/** Counts words. Chinese has no blanks between them: two characters are about a word. */
-const countWords = (text: string) => text.match(/\p{Script=Han}{1,2}|[^\s\p{Script=Han}]+/gu)?.length ?? 0
 
 /**
  * Whether a column is running text: its lines are full and have several words, unlike the cells of a table. Chinese cells look
@@ -28,7 +26,7 @@ const isIndependent = (left: Piece[], right: Piece[]) => {
   return few.length >= 4 && level < few.length / 3 && numbers < few.length / 3
 }
 
-/** Whether the file has one column after the other. It has a table row by row. */
+/** Whether the file has one column after the other. Tables are stored row by row. */
 const areInTurn = (left: Piece[], right: Piece[]) => {
   const isRight = new Set(right)
   const cells = [...left, ...right].sort((a, b) => a.at - b.at)

@@ -1,3 +1,4 @@
+import { countWords } from '../../common/text'
 import { limitCombiningMarks } from '../words'
 
 /** A piece of a document, short enough to go with a question and long enough to be understood by itself. */
@@ -13,9 +14,6 @@ const MAX_WORDS = 400
 const MAX_CHARS = 4000
 /** A heading begins a new passage only after this many words: short sections say more together. */
 const FEW_WORDS = 200
-
-/** Counts words. Chinese has no spaces: two characters are about a word. */
-export const countWords = (text: string) => text.match(/\p{Script=Han}{1,2}|[^\s\p{Script=Han}]+/gu)?.length ?? 0
 
 const fits = (text: string) => text.length <= MAX_CHARS && countWords(text) <= MAX_WORDS
 

@@ -3,7 +3,8 @@ import { dirname } from 'node:path'
 import { parentPort } from 'node:worker_threads'
 import { REASONS } from '../../common/extract/document'
 import { readDocument } from '../../common/extract/read'
-import { cleanText, countWords, cutPassages, type Passage } from './passages'
+import { countWords } from '../../common/text'
+import { cleanText, cutPassages, type Passage } from './passages'
 
 /** A document to read. It may come from anybody, so it is read in a worker thread, which can be ended at any moment. */
 export interface DocumentToRead {
