@@ -66,6 +66,8 @@ test('a follow-up question is searched for together with the one before', () => 
   expect(searchFor([before, 'Quando ele nasceu?'])?.text).toBe(`${before} Quando ele nasceu?`)
   for (const alone of ['Qual a capital do Peru?', 'Onde fica o Louvre e quanto custa o ingresso?'])
     expect(searchFor([before, alone])?.text).toBe(alone)
+  const next = 'E quantas calorias tem uma banana?'
+  expect(searchFor(['Minha mãe tem diabetes.', next])?.text).toBe(next)
   expect(searchFor([before, 'Obrigado!'])).toBeNull()
   expect(searchFor([email, 'E quando é o feriado?'])?.text).toBe('E quando é o feriado?')
   expect(searchFor([email, 'E o frete?'])).toBeNull()

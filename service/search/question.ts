@@ -149,11 +149,13 @@ export const searchFor = (questions: string[]): Search | null => {
   const hasPrevious = !!previous && previous.length <= MAX_QUESTION_CHARS && !hasContacts(previous)
   const own = detectSearch(question)
   if (hasContacts(question) && !own?.ordered) return null
-  const found = own ?? (hasPrevious && question.length < 60 ? detectSearch(previous) : null)
+  const before = hasPrevious ? detectSearch(previous) : null
+  const found = own ?? (question.length < 60 ? before : null)
   if (!found) return null
   const { lang, ordered } = found
   const plain = fold(question)
-  const goesOn = !!own && GOES_ON.test(withoutPoliteness(plain))
+  // After "my mother has diabetes", "and how many people live in Rome?" is a new subject, and the first is nobody else's business.
+  const goesOn = !!own && !!before && GOES_ON.test(withoutPoliteness(plain))
   const follows = hasPrevious && (goesOn || PATTERNS[lang].follows.test(plain))
   if (!own && !follows) return null
   const text = [follows && previous, ordered ? question.replace(PATTERNS[lang].orders, ' ') : question]
