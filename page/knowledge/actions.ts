@@ -40,8 +40,11 @@ const askDestination = async (
 const tellRefused = (files: File[]) => {
   const refused = files.filter(file => whyNotTaken(file) && !isPicture(file))
   if (refused.length > 1) {
-    const lines = refused.map(file => `${file.name}: ${whyNotTaken(file)}`)
-    return void showAlert(`${t('Não entraram na base de conhecimento')}\n\n${lines.join('\n')}`)
+    const reasons = [...new Set(refused.map(file => whyNotTaken(file)))]
+    const names = (reason: string) =>
+      refused.filter(file => whyNotTaken(file) === reason).map(({ name }) => `• ${name}`)
+    const parts = reasons.map(reason => [reason, ...names(reason)].join('\n'))
+    return void showAlert([t('Não entraram na base de conhecimento'), ...parts].join('\n\n'))
   }
   for (const file of refused) {
     coopToast(t('{nome} não entrou na base de conhecimento. {motivo}', { nome: file.name, motivo: whyNotTaken(file) }))
