@@ -106,10 +106,7 @@ test('an organisation gets an admin, who invites a member by e-mail', async () =
   await other.getByRole('button', { name: 'Definir admin' }).click()
   await other.getByRole('dialog').getByRole('textbox').fill(bruno.email)
   await other.getByRole('button', { name: 'Salvar', exact: true }).click()
-  await other
-    .getByRole('dialog', { name: 'uma conta só fica em uma' })
-    .getByRole('button', { name: 'Cancelar' })
-    .click()
+  await other.getByRole('dialog', { name: 'já é da empresa' }).getByRole('button', { name: 'Cancelar' }).click()
   await founder.getByRole('navigation').getByRole('button', { name: 'Usuários' }).click()
   await founder
     .getByRole('row', { name: /Clara Reis/ })

@@ -36,7 +36,7 @@ const adminSetOrgAdmin = async ({ orgId, name }: Organisation) => {
   const oldOrgId = members.value?.find(one => one.email === email.toLowerCase())?.orgId
   if (oldOrgId && oldOrgId !== orgId) {
     const warning = t(
-      'Esta pessoa já é da empresa "{empresa}", e uma conta só fica em uma. Se mudar, ela perde o acesso às APIs, cotas e bases de conhecimento de lá.',
+      'Esta pessoa já é da empresa "{empresa}".\n\nUma conta só fica em uma empresa. Se mudar, ela perde o acesso às APIs, cotas e bases de conhecimento de lá.',
       { empresa: organisationName(oldOrgId) },
     )
     if (!(await askConfirmation(warning, t('Mudar de empresa')))) return
