@@ -6,6 +6,7 @@ import { iconButton, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { ownState } from '../../kernel/state'
+import { coopToast } from '../../kernel/toast'
 import type { RecordEdit } from './record-edit'
 
 /** The open panel beside a list, with one of its records. */
@@ -145,8 +146,13 @@ export const openRecord = <T>({ list, id, isThis, limits, tab, view }: OpenRecor
             edit.now = structuredClone(edit.before)
             // What was edited in another tab isn't saved yet, and would be lost with the panel.
             const unsaved = tabs.find(([, part]) => part.edit?.hasChanges)
-            if (unsaved) show(unsaved[0])
-            else if (sidePanel.now === panel) closePanel()
+            if (sidePanel.now === panel) {
+              if (!unsaved) closePanel()
+              else {
+                show(unsaved[0])
+                coopToast(t('Salvo. Nesta aba também há mudanças por salvar.'))
+              }
+            }
           }
           await list.load()
           return undefined
