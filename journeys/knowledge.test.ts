@@ -619,7 +619,7 @@ test('a newer version that is shared with a project replaces the old one there',
   const upload = async (price: string, place: string, ...answers: string[]) => {
     const done = dialog(page).getByText('Pronto!')
     await done.waitFor({ state: 'hidden' })
-    await drop(page, { ...rules, name: 'frete.md', buffer: Buffer.from(`O frete para Santos custa ${price}.`) })
+    await drop(page, { ...rules, name: 'preços.md', buffer: Buffer.from(`O frete para Santos custa ${price}.`) })
     await page.getByRole('radio', { name: place }).check()
     for (const answer of ['Continuar', ...answers]) await press(answer)
     await done.waitFor()
@@ -627,7 +627,12 @@ test('a newer version that is shared with a project replaces the old one there',
   const share = async (...answers: string[]) => {
     for (const answer of ['Promover para o projeto', 'Compartilhar', ...answers, 'OK']) await press(answer)
   }
+  // Bases also have names as Macs write them, with accents as characters of their own.
+  await page.route('**/knowledge/upload', route =>
+    route.continue({ postData: route.request().postData()!.normalize('NFD') }),
+  )
   await upload('dez reais', 'Base desta thread')
+  await page.unrouteAll()
   await share()
   await upload('doze reais', 'Base desta thread', 'Substituir')
   await share('Substituir')

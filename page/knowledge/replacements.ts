@@ -58,6 +58,10 @@ const askReplaced = (existing: KnowledgeDocument[], newer: string[]) =>
 const keyOf = async ({ name, file }: AnalysisSource) =>
   sha256(new Uint8Array(await new Blob([`${name}\n`, file!]).arrayBuffer())).slice(0, 32)
 
+/** Documents with comparable names. In those that a Mac wrote, the accents of "relatório" may be characters of their own. */
+const withComposedNames = <Named extends { name: string }>(documents: Named[]) =>
+  documents.map(one => ({ ...one, name: one.name.normalize() }))
+
 /**
  * Adds to new documents which older ones they replace in the base. One question asks that for all; there is none if their names
  * are new. Documents that the base already has unchanged are left out. If the thread's answers don't use the base, though, they
@@ -68,14 +72,13 @@ export const withReplacements = async (
   place: Destination,
   given: AnalysisSource[],
 ): Promise<AnalysisSource[] | null> => {
-  // Files from a Mac may have accents as characters of their own: "relatório" is the same name there and elsewhere.
-  const sources = given.map(source => ({ ...source, name: source.name.normalize() }))
+  const sources = withComposedNames(given)
   const base = place.scope === 'project' ? place : ownBase(thread!)
   // In a graph on this device, single documents can't be replaced.
   if (base.scope === 'device') return sources
   await loadBase(base)
   const stored = knownBase(base).status?.meta?.docs ?? []
-  const docs = stored.map(doc => ({ ...doc, name: doc.name.normalize() }))
+  const docs = withComposedNames(stored)
   const unchanged = new Map<AnalysisSource, KnowledgeDocument>()
   for (const source of sources) {
     // The base may have the name as a Mac wrote it, and the key is made from that.
@@ -122,24 +125,27 @@ export const withReplacements = async (
  */
 export const copyToProject = async <Result>(
   projectId: string,
-  copied: KnowledgeDocument[],
+  given: KnowledgeDocument[],
   copy: () => Promise<Result>,
 ): Promise<Result | null> => {
   const base = { scope: 'project', projectId } as const
   await loadBase(base)
-  const docs = () => knownBase(base).status?.meta?.docs ?? []
+  const copied = withComposedNames(given)
+  const docs = () => withComposedNames(knownBase(base).status?.meta?.docs ?? [])
   const isIn = (list: KnowledgeDocument[], { key }: KnowledgeDocument) => list.some(one => one.key === key)
-  const added = copied.filter(one => !isIn(docs(), one))
+  const before = docs()
+  const added = copied.filter(one => !isIn(before, one))
   // The project may have a newer version than the copied one.
   const isOlder = (old: KnowledgeDocument) => added.some(({ name, date }) => name === old.name && date > old.date)
-  const replaceable = docs().filter(one => one.canChange && isOlder(one) && !isIn(copied, one))
+  const replaceable = before.filter(one => one.canChange && isOlder(one) && !isIn(copied, one))
   const names = added.map(({ name }) => name)
   const replaced = replaceable.length ? await askReplaced(replaceable, names) : new Set<string>()
   if (!replaced) return null
   const result = await copy()
   if (replaced.size) await loadBase(base)
   // The newer one may have been removed while the question was open. Then the project keeps the old one.
-  const hasNewer = ({ name }: KnowledgeDocument) => docs().some(one => one.name === name && isIn(copied, one))
+  const after = docs()
+  const hasNewer = ({ name }: KnowledgeDocument) => after.some(one => one.name === name && isIn(copied, one))
   for (const one of replaceable.filter(old => replaced.has(old.key) && hasNewer(old))) {
     await callService(removeDocument, { ...base, docKey: one.key })
     await hideRemovedCards(base, one)
