@@ -96,6 +96,7 @@ test('a room and its model get only what was shared there, and what people write
     )
     await button.click()
     await host.getByRole('button', { name: 'Continuar' }).click()
+    for (const other of others) await host.getByText(`${other} não entrou na base de conhecimento.`).waitFor()
     await conversation(host).getByText(`"${name}" entrou na base desta thread`).waitFor()
   }
 

@@ -52,13 +52,15 @@ const tellRefused = (files: File[]) => {
 }
 
 /**
- * Which of the files that a base doesn't take are left for the chat: all of them, but none in a room. There, the others would read
- * what the person meant for the base, so the thread only stores them.
+ * Tells which files a base doesn't take, and returns the `ids` that are left for the chat: all of them, but none in a room. There,
+ * the others would read what the person meant for the base, so the thread only stores these files.
  */
-const leftForChat = (thread: Thread, ids: string[]) => {
-  if (!ids.length || !services.coop?.isInRoom(thread)) return ids
-  keepFiles(thread, ids)
-  return []
+const leaveForChat = (thread: Thread, ids: string[], files: File[]) => {
+  const isOnlyStored = !!ids.length && !!services.coop?.isInRoom(thread)
+  if (isOnlyStored) keepFiles(thread, ids)
+  // This has to come last: only one notice shows at a time, and `keepFiles` has its own.
+  tellRefused(files)
+  return isOnlyStored ? [] : ids
 }
 
 /**
@@ -67,15 +69,11 @@ const leftForChat = (thread: Thread, ids: string[]) => {
  */
 export const analyseAddedFiles = async (thread: Thread, ids: string[], files: File[]) => {
   const documents = files.flatMap((file, at) => (whyNotTaken(file) ? [] : { name: file.name, file, fid: ids[at] }))
-  if (!documents.length) {
-    tellRefused(files)
-    return leftForChat(thread, ids)
-  }
+  if (!documents.length) return leaveForChat(thread, ids, files)
   const answer = await askDestination(thread, documents)
   if (!answer) return null
   const { place, sources } = answer
   if (place.scope === 'chat') return ids
-  tellRefused(files)
   for (const source of sources) void analyse(thread, source, place)
   const taken = new Set(documents.map(({ fid }) => fid))
   const analysed = new Set(sources.map(({ fid }) => fid))
@@ -84,7 +82,7 @@ export const analyseAddedFiles = async (thread: Thread, ids: string[], files: Fi
   const analysisStatus = place.scope === 'project' && !isBaseUsed(thread, place) ? 'stored' : 'analyzed'
   for (const fid of taken) if (!analysed.has(fid)) changeFile(thread, fid, { analysisStatus })
   const others = ids.filter(fid => !taken.has(fid))
-  return leftForChat(thread, others)
+  return leaveForChat(thread, others, files)
 }
 
 /** Has documents analysed for the base that the person chooses. */
