@@ -57,9 +57,11 @@ export const openMember = ({ uid, orgId }: MemberEntry, tab: MemberTab = 'uso') 
             }) => html`${quotaForm(grants.fieldsFor(member.grants), provedores, roleGrants[role])}
               ${seesPlatform() ? nothing : html`<p>O teto da sua empresa prevalece: valores acima dele são reduzidos automaticamente ao salvar.</p>`}`,
           ),
-          saveLabel: t('Salvar cota'),
-          edit: grants,
-          save: () => sendChange(setUserGrants, { uid, grants: changedFields(grants.before, grants.now) }),
+          saving: {
+            edit: grants,
+            label: t('Salvar cota'),
+            save: () => sendChange(setUserGrants, { uid, grants: changedFields(grants.before, grants.now) }),
+          },
         },
         integracoes: isEditable && {
           label: t('Integrações'),
@@ -69,15 +71,17 @@ export const openMember = ({ uid, orgId }: MemberEntry, tab: MemberTab = 'uso') 
               <p>Herdar segue o padrão do perfil. Ligado/Desligado é exceção só para este usuário.</p>
               ${seesPlatform() ? nothing : html`<p>Uma integração desligada na empresa não pode ser ligada aqui — o teto da empresa prevalece.</p>`}`,
           ),
-          saveLabel: t('Salvar integrações'),
-          edit: features,
-          async save() {
-            await members.load()
-            const stored = members.value?.find(isThis) ?? member
-            await sendChange(setUserFeatures, {
-              uid,
-              features: applyChanges(stored.features, features.before, features.now),
-            })
+          saving: {
+            edit: features,
+            label: t('Salvar integrações'),
+            async save() {
+              await members.load()
+              const stored = members.value?.find(isThis) ?? member
+              await sendChange(setUserFeatures, {
+                uid,
+                features: applyChanges(stored.features, features.before, features.now),
+              })
+            },
           },
         },
         onboarding: seesPlatform() && {

@@ -85,18 +85,22 @@ export const openOrganisation = ({ orgId }: Organisation, tab: OrganisationTab =
         label: t('Teto'),
         title: t('Teto da empresa:'),
         body: limits.view(({ provedores }) => quotaForm(ceiling.fieldsFor(organisation.ceiling), provedores)),
-        saveLabel: t('Salvar teto'),
-        edit: ceiling,
-        save: () => sendChange(setCeiling, { orgId, ceiling: changedFields(ceiling.before, ceiling.now) }),
+        saving: {
+          edit: ceiling,
+          label: t('Salvar teto'),
+          save: () => sendChange(setCeiling, { orgId, ceiling: changedFields(ceiling.before, ceiling.now) }),
+        },
       },
       integracoes: {
         label: t('Integrações'),
         title: t('Integrações da empresa:'),
         body: limits.view(all => switchesForm(features.fieldsFor(organisation.features), all.features)),
-        saveLabel: t('Salvar integrações'),
-        edit: features,
-        save: () =>
-          sendChange(setOrganisationFeatures, { orgId, features: changedFields(features.before, features.now) }),
+        saving: {
+          edit: features,
+          label: t('Salvar integrações'),
+          save: () =>
+            sendChange(setOrganisationFeatures, { orgId, features: changedFields(features.before, features.now) }),
+        },
       },
     },
   })

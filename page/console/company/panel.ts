@@ -77,11 +77,8 @@ interface RecordPart {
   /** Shows before the record's name. */
   title: string
   body: unknown
-  /** The label of the save button, and its action. A tab without these has no such button. */
-  saveLabel?: string
-  save?: () => Promise<unknown>
-  /** What is edited in this tab. */
-  edit?: RecordEdit<object>
+  /** What is edited in this tab, and the action and label of its save button. */
+  saving?: { edit: RecordEdit<object>; save(): Promise<unknown>; label: string }
   /** Another button, for a tab without a save button. */
   foot?: unknown
 }
@@ -114,14 +111,7 @@ export const openRecord = <T>({ list, id, isThis, limits, tab, view }: OpenRecor
     if (!record) return undefined
     const { name, parts, foot, ...layout } = view(record, tab, show)
     const tabs = Object.entries(parts).filter((part): part is [string, RecordPart] => !!part[1])
-    const {
-      title,
-      body,
-      saveLabel,
-      save,
-      edit,
-      foot: extraButton,
-    } = (tabs.find(([name]) => name === tab) ?? tabs[0])[1]
+    const { title, body, saving, foot: extraButton } = (tabs.find(([name]) => name === tab) ?? tabs[0])[1]
     return panelView({
       ...layout,
       title: html`${title} ${name}`,
@@ -132,20 +122,21 @@ export const openRecord = <T>({ list, id, isThis, limits, tab, view }: OpenRecor
       body,
       foot: html`${
         // Each tab has its own button, or the second click of a double click would also save the tab that shows next.
-        saveLabel
-          ? keyed(saveLabel, html`<button class="btn go" ?disabled=${!limits.value}>${saveLabel}</button>`)
+        saving
+          ? keyed(saving.label, html`<button class="btn go" ?disabled=${!limits.value}>${saving.label}</button>`)
           : extraButton || nothing
       }
-        ${wordButton(saveLabel ? t('Cancelar') : t('Fechar'), closePanel, `quiet ${extraButton ? 'spare' : ''}`)}
+        ${wordButton(saving ? t('Cancelar') : t('Fechar'), closePanel, `quiet ${extraButton ? 'spare' : ''}`)}
         ${foot || nothing}`,
       // A second click while it is being saved would save the state before the first one.
       submit: () =>
-        edit?.work.run(async () => {
-          if (await runOrAlert(save!)) {
+        saving?.edit.work.run(async () => {
+          const { edit, save } = saving
+          if (await runOrAlert(save)) {
             // From now on, the tab follows the list again, which is loaded below.
             edit.now = structuredClone(edit.before)
             // What was edited in another tab isn't saved yet, and would be lost with the panel.
-            const unsaved = tabs.find(([, part]) => part.edit?.hasChanges)
+            const unsaved = tabs.find(([, part]) => part.saving?.edit.hasChanges)
             if (sidePanel.now === panel) {
               if (!unsaved) closePanel()
               else {
