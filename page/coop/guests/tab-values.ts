@@ -1,6 +1,6 @@
 import { tabValue } from '../../kernel/local-storage'
 
-/** The code of the room that the guest is in, to join it again after a reload. */
+/** The code of the room that the guest is in, or couldn't enter yet. A reload joins it. */
 export const roomToJoin = tabValue('vx_guest_join')
 
 /** The code of the room whose link this tab was opened with, while it asks who its guest is. A reload asks again. */

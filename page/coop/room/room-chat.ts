@@ -46,7 +46,7 @@ const MAX_LINE_CHARS = 20_000
 const SENDING_MS = 1000
 
 /** A line that hasn't reached its room. It is kept with the thread's draft, in case this page ends before the connection is back. */
-interface UnsentLine {
+interface PendingLine {
   room: string
   /** Its key in the room's log, where a second try finds the first. */
   key: string
@@ -54,14 +54,14 @@ interface UnsentLine {
 }
 declare module '../../threads/drafts' {
   interface Draft {
-    roomLines?: UnsentLine[]
+    roomLines?: PendingLine[]
   }
 }
 
 /** The keys of the lines that this window is sending, with whether they take longer than `SENDING_MS`. */
 const sending = new Map<string, boolean>()
 
-const sendLine = async (session: CoopSession, { live, at }: Room, { key, text }: UnsentLine) => {
+const sendLine = async (session: CoopSession, { live, at }: Room, { key, text }: PendingLine) => {
   const { selfId: by, thread } = session
   sending.set(key, false)
   const timer = setTimeout(() => {
