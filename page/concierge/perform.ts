@@ -1,5 +1,6 @@
 import { ACTIONS, type ActionId } from '../../common/concierge'
 import { untilAborted } from '../../common/delay'
+import { beginning } from '../../common/text'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/toast'
@@ -58,7 +59,7 @@ export const needsClick = (
 ) => afterOthers && !!ACOES[id].hasUnseenEffect?.(args, aim, talk)
 
 /** Shortens a result to what the conversation keeps. */
-const shortened = (text: string) => text.slice(0, 2000)
+const shortened = (text: string) => beginning(text, 2000)
 
 /** Carries out an action of a chain, unless the person has run it from its card. Resolves to the report for the model. */
 export const performInChain = async (

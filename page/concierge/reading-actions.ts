@@ -1,3 +1,4 @@
+import { beginning } from '../../common/text'
 import { conversationOf, messageText } from '../chat/transcript'
 import { withoutMarkers } from '../content/markers'
 import { getFilteredThreads } from '../home/grid'
@@ -20,7 +21,7 @@ const MAX_DIGEST_CHARS = 1900
 const passage = (text: string, words: string[]) => {
   const positions = words.map(word => text.toLowerCase().indexOf(word)).filter(at => at >= 0)
   const start = positions.length ? Math.max(0, Math.min(...positions) - MAX_PASSAGE_CHARS / 3) : 0
-  return `${start ? '…' : ''}${text.slice(start, start + MAX_PASSAGE_CHARS)}`
+  return `${start ? '…' : ''}${beginning(text.slice(start), MAX_PASSAGE_CHARS)}`
 }
 
 const digest = (thread: Thread, topic: string) => {
@@ -33,7 +34,7 @@ const digest = (thread: Thread, topic: string) => {
   // An answer may not repeat the words of its question.
   const relevant = messages.filter(({ who }, at) => isAbout(at) || (who === 'IA' && isAbout(at - 1)))
   const lines = (relevant.length ? relevant : messages).map(({ who, text }) => `[${who}] ${passage(text, words)}`)
-  if (!relevant.length) return lines.join('\n').slice(0, MAX_DIGEST_CHARS)
+  if (!relevant.length) return beginning(lines.join('\n'), MAX_DIGEST_CHARS)
   // If too much is about the topic, the oldest lines are dropped, since later ones may correct them.
   while (lines.join('\n').length > MAX_DIGEST_CHARS) lines.shift()
   return lines.join('\n')

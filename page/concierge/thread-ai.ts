@@ -1,4 +1,5 @@
 import { delay } from '../../common/delay'
+import { beginning } from '../../common/text'
 import { requestFor } from '../chat/request'
 import { sendByRoute, sendPrompt } from '../chat/send'
 import { messageText } from '../chat/transcript'
@@ -108,7 +109,7 @@ export const enviarPrompt = inThread(async (thread, [texto], context) => {
     // An API's error may repeat text by others, so the model gets it as data.
     throw new ActionError('', outcome.reason)
   }
-  const dados = !isPrivate && outcome?.reply && withoutMarkers(messageText(outcome.reply)).trim().slice(0, 1200)
+  const dados = !isPrivate && outcome?.reply && beginning(withoutMarkers(messageText(outcome.reply)).trim(), 1200)
   if (outcome?.reply.task?.step === 'review') {
     const text = 'Task preparada, mas ainda não criada: ela espera a sua revisão no cartão da thread.'
     return { resultado: t(text), dados: dados || undefined }

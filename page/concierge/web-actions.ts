@@ -1,4 +1,5 @@
 import { type ConciergeImage, searchImages } from '../../common/concierge'
+import { beginning } from '../../common/text'
 import { callService } from '../account/call-service'
 import { followEnd } from '../chat/message-lists'
 import { requestFor } from '../chat/request'
@@ -52,7 +53,7 @@ export const analisarUrl = inThread(async (thread, [texto, destino], { signal })
       : translatedError('A análise da URL não aconteceu: outra análise já estava em andamento ou foi cancelada.')
   }
   // Nothing from a Vault thread may reach the concierge's model.
-  const dados = thread.kind !== 'cofre' && 'resumo' in analysis ? String(analysis.resumo).slice(0, 1800) : ''
+  const dados = thread.kind !== 'cofre' && 'resumo' in analysis ? beginning(String(analysis.resumo), 1800) : ''
   return { resultado: t(RESULT_TEXTS[analysis.scope]), dados }
 })
 

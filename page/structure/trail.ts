@@ -1,3 +1,4 @@
+import { beginning } from '../../common/text'
 import { withoutMarkers } from '../content/markers'
 import { plainText } from '../content/plain'
 import { t } from '../kernel/language'
@@ -28,7 +29,7 @@ const resultOf = (messages: ChatMessage[], planned: ChatMessage) => {
       hasRun = (!runs || runs.mid === planned.mid) && ts >= refeitoTs
     } else if (hasRun && role === 'ai' && content) {
       const text = (isHtml ? plainText(content) : withoutMarkers(content)).trim()
-      const quote = text.slice(0, MAX_QUOTE_CHARS)
+      const quote = beginning(text, MAX_QUOTE_CHARS)
       // If a block of code was cut, it has to be closed, or everything after it would be code too.
       const closingFence = (quote.match(/^```/gm)?.length ?? 0) % 2 ? '\n```' : ''
       return quote + closingFence + (text.length > MAX_QUOTE_CHARS ? '\n[... truncado]' : '')
