@@ -14,6 +14,7 @@ import { type Session, watchPath } from './session'
 
 const PATH = 'newAnswers'
 const keyOf = ({ mid }: ChatMessage) => hashOf(mid)
+/** For changes to the list: without them, the other devices only offer to ask again, too. */
 const ignore = () => {}
 
 const list = ({ live, at }: Session, key: string) => {
