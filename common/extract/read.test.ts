@@ -117,7 +117,12 @@ test.each<[string, string, string | Uint8Array<ArrayBuffer>, string]>([
   ['a Cyrillic word that could be Chinese', 'a.srt', latin1('Ïðèâåò!'), 'Привет!'],
   ['a broken Chinese character', 'a.srt', latin1(`${'ÐÕÃû³ÇÊÐ'.repeat(9)}\xd0`), '姓名城市'],
   ['a few accents of old programs', 'a.txt', latin1('\x93\xc0 s\xe9, \xe9 s\xf3\x94'), '“À sé, é só”'],
-  ['a list of accents in old source code', 'a.js', latin1('const plain = name.replace(/[áàãâ]/g, "a")'), '[áàãâ]'],
+  [
+    'lists of accents in old source code',
+    'a.js',
+    latin1('a = "áàãâéèêíìîóòõôúùûç"\nb = "aaaaeeeiiioooouuuc"'),
+    'a = "áàãâé',
+  ],
   ['a glossary of old programs', 'a.csv', latin1('agreement,ºÏÍ¬\nforce majeure,²»¿É¿¹Á¦'), 'force majeure,不可抗力'],
   ['Chinese signs of old programs', 'a.csv', latin1('ÐÕÃû,³ÇÊÐ\nZoe,±±¾©'), '姓名,城市\nZoe,北京'],
   ['a stray byte in UTF-8', 'a.txt', new Uint8Array([...Buffer.from('ação é'), 0xe7]), 'ação é\ufffd'],
