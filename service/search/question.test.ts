@@ -67,7 +67,8 @@ test('a follow-up question is searched for together with the one before', () => 
   for (const alone of ['Qual a capital do Peru?', 'Onde fica o Louvre e quanto custa o ingresso?'])
     expect(searchFor([before, alone])?.text).toBe(alone)
   const next = 'E quantas calorias tem uma banana?'
-  expect(searchFor(['Minha mãe tem diabetes.', next])?.text).toBe(next)
+  for (const first of ['Minha mãe tem diabetes.', 'O que é isto?\n```\nsenha=abc\n```'])
+    expect(searchFor([first, next])?.text).toBe(next)
   expect(searchFor([before, 'Obrigado!'])).toBeNull()
   expect(searchFor([email, 'E quando é o feriado?'])?.text).toBe('E quando é o feriado?')
   expect(searchFor([email, 'E o frete?'])).toBeNull()

@@ -98,8 +98,11 @@ const GOES_ON = start('e|mas|and|but|y|pero|а|и|но')
 const possibleLanguages = (text: string): Language[] =>
   /\p{Script=Han}/u.test(text) ? ['zh'] : /\p{Script=Cyrillic}/u.test(text) ? ['ru'] : ['pt', 'en', 'es']
 
-/** The most characters of a question. A longer text is something to work on, and search services must not get it. */
+/** The most characters of a question. */
 const MAX_QUESTION_CHARS = 300
+
+/** Whether a text is something to work on, such as code or a long text, which search services must not get. */
+const isMaterial = (text: string) => text.length > MAX_QUESTION_CHARS || text.includes('```')
 
 /**
  * Whether a text of several lines has an email address or a phone number, as a customer's email has in its header or signature.
@@ -145,8 +148,8 @@ export const asSearch = (query: string): Search => {
  */
 export const searchFor = (questions: string[]): Search | null => {
   const [previous = '', question = ''] = ['', ...questions].slice(-2).map(question => question.trim())
-  if (!question || question.length > MAX_QUESTION_CHARS || question.includes('```')) return null
-  const hasPrevious = !!previous && previous.length <= MAX_QUESTION_CHARS && !hasContacts(previous)
+  if (!question || isMaterial(question)) return null
+  const hasPrevious = !!previous && !isMaterial(previous) && !hasContacts(previous)
   const own = detectSearch(question)
   if (hasContacts(question) && !own?.ordered) return null
   const before = hasPrevious ? detectSearch(previous) : null
