@@ -8,13 +8,10 @@ const MAX_PIECES = 20_000
 const quantile = (share: number, values: number[]) =>
   [...values].sort((a, b) => a - b)[Math.floor(values.length * share)]
 
-/**
- * Whether a column is running text: its lines are full and have several words, unlike the cells of a table. Chinese cells look
- * like lines too, and count as text only if the columns are `inTurn`.
- */
-const isProse = (side: Piece[], inTurn = true) => {
+/** Whether a column is running text: its lines are full and have several words, unlike most cells of a table. */
+const isProse = (side: Piece[]) => {
   const widths = side.map(({ width }) => width)
-  const words = side.map(({ text }) => (inTurn ? countWords(text) : text.split(/\s+/).length))
+  const words = side.map(({ text }) => countWords(text))
   return side.length >= 4 && quantile(0.5, widths) > 0.75 * quantile(0.9, widths) && quantile(0.5, words) >= 4
 }
 
@@ -26,11 +23,12 @@ const isIndependent = (left: Piece[], right: Piece[]) => {
   return few.length >= 4 && level < few.length / 3 && numbers < few.length / 3
 }
 
-/** Whether the file has one column after the other. Tables are stored row by row. */
+/** Whether the file has one column after the other, or long parts of them. Tables are stored row by row. */
 const areInTurn = (left: Piece[], right: Piece[]) => {
   const isRight = new Set(right)
   const cells = [...left, ...right].sort((a, b) => a.at - b.at)
-  return cells.filter((cell, at) => at && isRight.has(cell) !== isRight.has(cells[at - 1])).length <= 3
+  const changes = cells.filter((cell, at) => at && isRight.has(cell) !== isRight.has(cells[at - 1])).length
+  return changes <= Math.max(3, cells.length / 5)
 }
 
 const STEPS = 200
@@ -122,8 +120,8 @@ export const columnsOf = (pieces: Piece[], depth = 0): Piece[][] => {
     const isRight = (piece: Piece) => piece.x >= middle && within(piece)
     const [left, right] = [band.cells.filter(isLeft), band.cells.filter(isRight)]
     const inTurn = areInTurn(left, right)
-    const areText = isProse(left, inTurn) && isProse(right, inTurn)
-    if ((isClear || inTurn) && (areText || isIndependent(left, right))) {
+    const areText = inTurn && isProse(left) && isProse(right)
+    if (areText || ((isClear || inTurn) && isIndependent(left, right))) {
       out.at(-1)!.push(...band.pieces.filter(({ y }) => y > top))
       out.push(...[isLeft, isRight].flatMap(side => columnsOf(band.pieces.filter(side), depth + 1)))
       out.push(band.pieces.filter(({ y }) => y < bottom))

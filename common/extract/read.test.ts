@@ -249,10 +249,9 @@ T* (onde ficaram presos por seis meses) Tj T* (sem que o dono pudesse usar um de
     'rumo\nao mar, como nos anos anteriores.\nA pesca parou nas vilas da costa\ne os barcos',
   ],
   [
-    'the rows of a table below a few lines of text',
+    'the rows of a table whose cells are as long as lines of text',
     'a.pdf',
-    pdfPage(`BT /F 10 Tf 12 TL 20 180 Td (Em junho a vila fez uma lista do que podia dar errado na festa e do que fazer.) Tj
-T* (Quem soube de outro risco avisou o prefeito, que mudou a lista antes da missa.) Tj T* (Assim ela ficou como se lê aqui, com um risco e uma saída em cada linha dela:) Tj
+    pdfPage(`BT /F 10 Tf 20 180 Td (Em junho a vila fez uma lista do que podia dar errado na festa e do que fazer.) Tj
 0 -22 Td (A chuva cai o dia todo) Tj 200 0 Td (Levar a festa para o galpão) Tj -200 -14 Td (O trio chega muito tarde) Tj 200 0 Td (Pedir ao coro que cante antes) Tj
 -200 -14 Td (A luz cai em toda a vila) Tj 200 0 Td (Usar as velas que são da igreja) Tj -200 -14 Td (O pão acaba antes das dez) Tj 200 0 Td (Assar mais dois sacos de trigo) Tj ET`),
     'O trio chega muito tarde   Pedir ao coro que cante antes\nA luz',
