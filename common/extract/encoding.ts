@@ -35,7 +35,7 @@ const isMostlyWhole = (text: string) => {
 }
 
 /** Lists of a letter's accents, which source code has to remove them. In Cyrillic, they would be letters such as "абвг" and "клий". */
-const ACCENT_LISTS = /[à-å]{3,}|[è-ë]{3,}|[ì-ï]{3,}|[ò-ö]{3,}|[ù-ü]{3,}/gi
+const ACCENT_LISTS = /[à-ä]{3,}|[è-ë]{3,}|[ì-ï]{3,}|[ò-ö]{3,}|[ù-ü]{3,}/gi
 
 /**
  * Guesses the encoding of old programs from the letters above ASCII. One or two beside plain letters are accents, as in "ação":
@@ -44,7 +44,7 @@ const ACCENT_LISTS = /[à-å]{3,}|[è-ë]{3,}|[ì-ï]{3,}|[ò-ö]{3,}|[ù-ü]{3,
 const oldEncoding = (bytes: Uint8Array) => {
   const start = bytes.subarray(0, 100_000)
   const text = decode(start, 'latin1').replace(ACCENT_LISTS, '')
-  // Among plain letters, source code may list accented ones, as in "[áàãâ]", but hardly ever more than 80.
+  // Among plain letters, source code may list other accented ones, as in "áéíóú", but hardly ever more than 80.
   let balance = -Math.min(80, (text.match(/[a-z]/gi)?.length ?? 0) / 5)
   for (const run of new Set(text.match(/[a-z]?[^\0-\x7f]+[a-z]?/gi))) {
     // Signs such as “, £ and º say nothing about the letters around them, and a single letter may be a word anywhere.
