@@ -264,7 +264,8 @@ test('typing is not interrupted while the concierge creates, opens and names thr
 
 test('the concierge searches other threads, but reads no private one', async () => {
   const page = await signedIn()
-  inThread = says('Decidimos: o plano anual custa 240 reais.')
+  // The concierge reads the text around a word. Here, that begins within the number.
+  inThread = says(`Decidimos: o plano anual custa 1.${'240 reais'.padEnd(100, '.')}preços`)
   await newThread(page, 'Reunião de maio')
   await promptBox(page).fill('Anote a decisão sobre preços')
   await promptBox(page).press('Enter')
@@ -280,10 +281,10 @@ test('the concierge searches other threads, but reads no private one', async () 
   // After the person has stopped it, the next action waits for a click.
   await card(page, 'Ler conteúdo de outra thread').getByRole('button', { name: 'Executar' }).waitFor()
   scriptAnswers('[[ACAO:buscar::preços]]', read, asked =>
-    says(asked.question.includes('240 reais') ? 'O plano anual custa **240 reais**.' : 'Não sei.')(asked),
+    says(asked.question.includes('1.240 reais') ? 'O plano anual custa **1.240 reais**.' : 'Não sei.')(asked),
   )
   await askConcierge(page, 'Pode continuar: o que decidimos sobre preços?')
-  await conciergePanel(page).getByText('O plano anual custa 240 reais.').waitFor()
+  await conciergePanel(page).getByText('O plano anual custa 1.240 reais.').waitFor()
 
   // After a stop, the next question is answered although the last answer never ended.
   scriptAnswers('[[ACAO:buscar::preços]]', () => {})

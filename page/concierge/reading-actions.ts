@@ -20,7 +20,9 @@ const MAX_DIGEST_CHARS = 1900
 /** The part of a message in which one of these words first occurs, or else its beginning. */
 const passage = (text: string, words: string[]) => {
   const positions = words.map(word => text.toLowerCase().indexOf(word)).filter(at => at >= 0)
-  const start = positions.length ? Math.max(0, Math.min(...positions) - MAX_PASSAGE_CHARS / 3) : 0
+  const skipped = positions.length ? text.slice(0, Math.max(0, Math.min(...positions) - MAX_PASSAGE_CHARS / 3)) : ''
+  // A number at this place is read from its first digit on: 1.234 is not 234.
+  const start = skipped.replace(/[\d.,\p{Zs}]{1,20}$/u, '').length
   return `${start ? '…' : ''}${beginning(text.slice(start), MAX_PASSAGE_CHARS)}`
 }
 
