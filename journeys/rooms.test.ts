@@ -209,8 +209,14 @@ test('three people share one thread, and all have the whole conversation after e
 
   // After a change of host, the new one ends the session.
   await makeSecondHost()
+  await third.getByRole('button', { name: 'Chat da Sessão' }).click()
+  await goOffline(third, () => expect.poll(() => faces(host, '.offline').count()).toBe(1))
+  await third.getByLabel('Mensagem para a equipe...').fill('Até amanhã')
+  await third.getByLabel('Mensagem para a equipe...').press('Enter')
   await leave(second, true)
-  await Promise.all([host, third].map(page => page.getByText('O anfitrião encerrou a sessão CO-OP.').waitFor()))
+  await host.getByText('O anfitrião encerrou a sessão CO-OP.').waitFor()
+  await third.context().setOffline(false)
+  await third.getByText('A mensagem não foi enviada.').waitFor()
   for (const page of [host, third]) {
     await expect.poll(() => faces(page).count()).toBe(0)
     await goToGrid(page)

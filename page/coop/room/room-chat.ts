@@ -69,17 +69,19 @@ const sendLine = async (session: CoopSession, { live, at }: Room, { key, text }:
     redraw()
   }, SENDING_MS)
   const line = { by, byName: coopSelf()?.name ?? t('Você'), text, ts: live.serverTimestamp() }
-  const isRefused = await live.set(at(`chat/${key}`), line).then(
-    () => false,
-    () => true,
-  )
+  const entry = at(`chat/${key}`)
+  const isStored = async () => (await live.get(entry)).exists()
+  // A refused line may have arrived before, if the connection broke before the room could confirm it.
+  const hasArrived = await live
+    .set(entry, line)
+    .then(() => true, isStored)
+    .catch(() => false)
   clearTimeout(timer)
   sending.delete(key)
   // After a sign-out, the line waits until the person enters the room again.
-  if (isRefused && state.coopSession !== session) return
+  if (!hasArrived && state.coopSession !== session && !session.isOver) return
   changeDraft(thread.id, { roomLines: draftOf(thread.id).roomLines?.filter(line => line.key !== key) })
-  // A refused line that is in the log had arrived before, although the connection broke before the room could confirm it.
-  if (isRefused && !session.chatLog.some(line => line.key === key)) {
+  if (!hasArrived) {
     session.unsentLine ||= text
     coopToast(t('A mensagem não foi enviada.'))
   }
