@@ -112,8 +112,8 @@ test('an organisation gets an admin, who invites a member by e-mail', async () =
     .getByRole('row', { name: /Clara Reis/ })
     .getByRole('combobox')
     .selectOption('orgadmin')
-  const offered = await founder.getByRole('dialog').getByRole('option').allTextContents()
-  expect(new Set(offered).size).toBe(2)
+  const offered = founder.getByRole('dialog').getByRole('option')
+  await expect.poll(async () => new Set(await offered.allTextContents()).size).toBe(2)
   await founder.getByRole('dialog').getByRole('button', { name: 'Salvar' }).click()
   await founder.getByRole('dialog').waitFor({ state: 'detached' })
   // Bruno's list still shows Clara as a member. Removing her has to wait until he has seen that she is an admin now.
