@@ -29,6 +29,16 @@ const openKnowledge = (page: Page) => page.getByRole('button', { name: 'Conhecim
 const dialog = (page: Page) => page.getByRole('dialog', { name: 'Conhecimento da Thread' })
 const close = (page: Page) => dialog(page).getByRole('button', { name: 'Fechar', exact: true }).click()
 
+/** Creates a base for several threads, and links the open thread to it. */
+const linkNewBase = async (page: Page, name: string) => {
+  await openKnowledge(page)
+  await page.getByRole('button', { name: 'Nova base' }).click()
+  await page.getByLabel('Nome da nova base de conhecimento:').last().fill(name)
+  await page.getByRole('button', { name: 'Salvar' }).click()
+  await close(page)
+  await page.getByRole('combobox', { name: 'Base de Conhecimento' }).selectOption(name)
+}
+
 /** Drops a file on the dialog. */
 const drop = async (page: Page, file: { name: string; mimeType: string; buffer: Buffer }) => {
   const dataTransfer = await page.evaluateHandle(
@@ -167,13 +177,8 @@ test('a PDF can be added to a thread’s knowledge base, used in answers, copied
   await other.goto(service.url)
   await openThread(other, 'Migração')
   await other.getByText('Base desta thread (padrão)').first().waitFor()
-  await openKnowledge(page)
-  await page.getByRole('button', { name: 'Nova base' }).click()
-  await page.getByLabel('Nome da nova base de conhecimento:').last().fill('Virada 2027')
-  await page.getByRole('button', { name: 'Salvar' }).click()
-  await close(page)
+  await linkNewBase(page, 'Virada 2027')
   const chosen = page.getByRole('combobox', { name: 'Base de Conhecimento' })
-  await chosen.selectOption('Virada 2027')
   await page.getByText('A base deste projeto ainda não tem documentos.').waitFor()
   await other.getByText('Base pessoal · Virada 2027').waitFor()
   await other.close()
@@ -283,12 +288,7 @@ test('documents that are analysed while somebody shares others stay in their thr
     says(JSON.stringify(analysis))(asked)
   }
   await newThread(page, 'Condomínio')
-  await openKnowledge(page)
-  await page.getByRole('button', { name: 'Nova base' }).click()
-  await page.getByLabel('Nome da nova base de conhecimento:').last().fill('Moradores')
-  await page.getByRole('button', { name: 'Salvar' }).click()
-  await close(page)
-  await page.getByRole('combobox', { name: 'Base de Conhecimento' }).selectOption('Moradores')
+  await linkNewBase(page, 'Moradores')
   await openKnowledge(page)
   const add = async (name: string, text = RULES) => {
     await drop(page, { ...rules, name, buffer: Buffer.from(text) })
@@ -608,12 +608,7 @@ test('a newer version that is shared with a project replaces the old one there',
   const { api, page } = await begin()
   api.answer = asked => says(isAnalysis(asked) ? JSON.stringify(analysis) : 'Respondido.')(asked)
   await newThread(page, 'Preços')
-  await openKnowledge(page)
-  await page.getByRole('button', { name: 'Nova base' }).click()
-  await page.getByLabel('Nome da nova base de conhecimento:').last().fill('Vendas')
-  await page.getByRole('button', { name: 'Salvar' }).click()
-  await close(page)
-  await page.getByRole('combobox', { name: 'Base de Conhecimento' }).selectOption('Vendas')
+  await linkNewBase(page, 'Vendas')
   await openKnowledge(page)
   const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
   const upload = async (price: string, place: string, ...answers: string[]) => {
