@@ -63,3 +63,10 @@ export const shownAddress = (address: string) => {
     return address
   }
 }
+
+/**
+ * Begins a pattern for bold text in Markdown. It excludes stars that belong to the value before them, as in 10**6 or 0.45** (an
+ * estimate that is significant). A whole number in bold may follow a word without a space, as Chinese texts have it: GDP**5.2%**.
+ */
+export const NOT_OF_VALUE =
+  /(?<![\w)]\*{0,2}(?=\*{2,3}(?:[\d\s.,;:)]|[-−]\d))(?!\*{2,3}[-−]?\d[\d.,%\u4e00-\u9fff-]*\*{2,3}(?![-−]?\d)))/.source

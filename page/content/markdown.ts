@@ -1,3 +1,4 @@
+import { NOT_OF_VALUE } from '../../common/text'
 import { iconHtml } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { escapeHtml } from '../kernel/text'
@@ -54,13 +55,6 @@ const withLinks = (text: string) => {
   }
   return html + text.slice(done)
 }
-
-/**
- * Excludes stars that belong to the value before them, as in 10**6 or 0.45** (an estimate that is significant). A whole number in
- * bold may follow a word without a space, as Chinese texts have it: GDP**5.2%**.
- */
-const NOT_OF_VALUE =
-  /(?<![\w)]\*{0,2}(?=\*{2,3}(?:[\d\s.,;:)]|[-−]\d))(?!\*{2,3}[-−]?\d[\d.,%\u4e00-\u9fff-]*\*{2,3}(?![-−]?\d)))/.source
 
 const BOLD_ITALIC = new RegExp(`${NOT_OF_VALUE}\\*\\*\\*([^*\\n]+)\\*\\*\\*`, 'g')
 

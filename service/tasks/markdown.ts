@@ -1,3 +1,5 @@
+import { NOT_OF_VALUE } from '../../common/text'
+
 /** A piece of a line in one style. */
 export interface Span {
   text: string
@@ -12,7 +14,9 @@ export type Block =
   | { kind: 'code'; text: string }
 
 /** The lengths are limited, since long runs of brackets or asterisks would make the pattern very slow. */
-const SPAN = /(\*\*[^*\n]{1,500}\*\*|`[^`\n]{1,500}`|\[[^\]\n]{1,300}\]\(https?:[^)\s]{1,1000}\))/
+const SPAN = new RegExp(
+  `(${NOT_OF_VALUE}${/\*\*[^*\n]{1,500}\*\*|`[^`\n]{1,500}`|\[[^\]\n]{1,300}\]\(https?:[^)\s]{1,1000}\)/.source})`,
+)
 
 const spansOf = (line: string): Span[] =>
   line.split(SPAN).flatMap((text, at): Span[] => {

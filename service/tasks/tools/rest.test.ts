@@ -233,11 +233,12 @@ test('Wrike: spaces with folders, and a task as a form', async () => {
   const ask = vendors.ask(wrike, { token: 'T', host: 'app-eu.wrike.com' })
   expect(await wrike.boards(ask)).toEqual([{ id: 'S', name: 'Site', lists: [{ id: 'F', name: 'Loja' }] }])
   expect(await wrike.members(ask, 'S')).toEqual([{ id: '7', fullName: 'Bruna Rocha', username: 'b@exemplo.com' }])
-  const desc = `${task.desc}\n2. Anotar`
+  const desc = `${task.desc}\n2. Anotar 10**3 a 10**6`
   expect(await wrike.create(ask, { ...task, desc, listId: 'F' }, {})).toBe('https://www.wrike.com/open.htm?id=1')
   expect(vendors.last(`${at}/folders/F/tasks`).body).toEqual({
     title: 'Ligar',
-    description: '<h2>Contexto</h2><ul><li><strong>Um</strong> passo</li></ul><ol start="2"><li>Anotar</li></ol>',
+    description:
+      '<h2>Contexto</h2><ul><li><strong>Um</strong> passo</li></ul><ol start="2"><li>Anotar 10**3 a 10**6</li></ol>',
     responsibles: '["7"]',
     dates: '{"due":"2027-01-08"}',
   })
